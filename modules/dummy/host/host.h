@@ -76,6 +76,9 @@ int SwitchLink(net_device* device, bool up);
 bool HasCarrier(const net_device* device);
 int Index(const net_device* device);
 
+// The packets and bytes that all deleted devices had sent when they went.
+rtnl_link_stats64 DeletedStatistics();
+
 // Sends a packet through a device, which owns it from then on, whatever the result. -ENODEV, -ENETDOWN: there
 // is no such device, or it is not up.
 int Transmit(int index, sk_buff* packet);
