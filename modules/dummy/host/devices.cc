@@ -13,7 +13,7 @@
 #include <memory>
 #include <new>
 
-#include "modules/dummy/host/host.h"
+#include "modules/dummy/host/internal.h"
 
 struct ethtool_ts_info {
   uint32_t so_timestamping;

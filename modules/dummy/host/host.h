@@ -98,14 +98,4 @@ Usage InUse();
 // How often a module gave the scheduler a chance to run.
 size_t Reschedules();
 
-// For the files of this folder.
-bool FailsNow(Fault fault);
-bool InReadSection();
-void RequireLinkLock();
-size_t ProcessorMemoryInUse();
-size_t PacketsInUse();
-// Frees what was unregistered under the routing-netlink lock; called when that is released.
-void FreeUnregistered(std::vector<net_device*> devices);
-extern std::vector<net_device*> unregistered;  // guarded by the lock
-
 }  // namespace host
