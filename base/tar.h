@@ -1,10 +1,12 @@
-// The tar codec of the whole tool: layers, docker archives, chunked layers and the record from which an archive
-// is put together again. One parser of headers serves two readers: ArchiveReader pulls members out of a stream or
-// a file, Scanner watches an archive that passes by and shows every byte of it, so that nothing of the original
-// is lost. ArchiveWriter writes plain USTAR headers and adds a PAX header only where a field does not fit.
+// The tar codec of the whole tool: layers, docker archives, chunked layers and the record from which an
+// archive is put together again. One parser of headers serves two readers: ArchiveReader pulls members out of
+// a stream or a file, Scanner watches an archive that passes by and shows every byte of it, so that nothing
+// of the original is lost. ArchiveWriter writes plain USTAR headers and adds a PAX header only where a field
+// does not fit.
 //
-// Read are USTAR, PAX, GNU and older archives. An archive that is cut short is an error, save for missing padding
-// and end blocks. Sparse members are refused: expanding them would change the stream that they came in.
+// Read are USTAR, PAX, GNU and older archives. An archive that is cut short is an error, save for missing
+// padding and end blocks. Sparse members are refused: expanding them would change the stream that they came
+// in.
 #pragma once
 
 #include <cstdint>
@@ -33,7 +35,8 @@ inline constexpr char kDirectory = '5';
 inline constexpr char kFifo = '6';
 inline constexpr char kGlobalHeader = 'g';  // settings for all that follows: reported, never applied
 
-// The PAX records that carry extended attributes are named by this and the attribute's name; values are binary.
+// The PAX records that carry extended attributes are named by this and the attribute's name; values are
+// binary.
 inline constexpr std::string_view kXattrPrefix = "SCHILY.xattr.";
 
 inline constexpr Sentinel ErrHeader{"invalid tar header"};
@@ -49,7 +52,8 @@ struct Header {
   char Typeflag = kRegular;
   std::string Name;
   std::string Linkname;
-  // As the archive gives it. Links, devices and directories have no content whatever stands here; see HasContent.
+  // As the archive gives it. Links, devices and directories have no content whatever stands here; see
+  // HasContent.
   int64_t Size = 0;
   int64_t Mode = 0;  // permission, set-ID and sticky bits
   int64_t Uid = 0;
@@ -61,8 +65,8 @@ struct Header {
   Time ChangeTime;
   int64_t Devmajor = 0;
   int64_t Devminor = 0;
-  // All records of the member's extended header, also those that the fields above were taken from. When written,
-  // the fields win.
+  // All records of the member's extended header, also those that the fields above were taken from. When
+  // written, the fields win.
   std::map<std::string, std::string> PaxRecords;
   tar::Format Format = tar::Format::kUnspecified;  // for writing
 
@@ -70,13 +74,15 @@ struct Header {
   bool HasContent() const { return Typeflag < kHardLink || Typeflag > kFifo; }
 };
 
-// The shared parser: takes the blocks of headers, never content. Both readers below drive it; use them instead.
+// The shared parser: takes the blocks of headers, never content. Both readers below drive it; use them
+// instead.
 class HeaderParser {
  public:
   enum class Found { kMore, kMember, kEnd };
   // The size of the next piece that Take must get.
   size_t Wanted() const { return wanted_; }
-  // kMember: Member() is complete; its content and padding follow, then again a header. kEnd: that was the end.
+  // kMember: Member() is complete; its content and padding follow, then again a header. kEnd: that was the
+  // end.
   Result<Found> Take(std::string_view piece);
   // The stream ended where a piece was wanted, after `got` bytes of it: success if an archive may end here.
   Status EndOfStream(size_t got) const;
@@ -108,11 +114,11 @@ class ArchiveReader : public Reader {
   explicit ArchiveReader(ReaderAt& file);
   ~ArchiveReader() override;
 
-  // The next member, or null at the end of the archive. What was not read of the last one is skipped. Valid until
-  // the next call. After an error, every call fails with it.
+  // The next member, or null at the end of the archive. What was not read of the last one is skipped. Valid
+  // until the next call. After an error, every call fails with it.
   Result<const Header*> Next();
-  // The content of the present member, 0 at its end. Behind the last member: what follows the end of the archive
-  // in the stream, which whoever verifies a blob drains.
+  // The content of the present member, 0 at its end. Behind the last member: what follows the end of the
+  // archive in the stream, which whoever verifies a blob drains.
   Result<size_t> Read(std::span<char> buffer) override;
   // Where the content of the present member begins, counted from the start of the stream.
   int64_t ContentOffset() const { return content_offset_; }
@@ -146,8 +152,9 @@ class Events {
   virtual Status ArchiveEnd() { return {}; }
 };
 
-// Watches an archive that is written into it, in pieces of any size. Close fails when it is cut short. The pieces
-// that events get are views of what is written, so nothing is copied but headers that two writes share.
+// Watches an archive that is written into it, in pieces of any size. Close fails when it is cut short. The
+// pieces that events get are views of what is written, so nothing is copied but headers that two writes
+// share.
 class Scanner : public Writer {
  public:
   explicit Scanner(Events& events) : events_(events) {}
@@ -171,9 +178,9 @@ class Scanner : public Writer {
 class ArchiveWriter : public Writer {
  public:
   explicit ArchiveWriter(Writer& to) : to_(to) {}
-  // Begins a member. A header that cannot be written (a name with a NUL byte, an attribute name with '=') is an
-  // error after which the archive goes on as if it had not been asked for. Fails while content of the member
-  // before is missing.
+  // Begins a member. A header that cannot be written (a name with a NUL byte, an attribute name with '=') is
+  // an error after which the archive goes on as if it had not been asked for. Fails while content of the
+  // member before is missing.
   Status WriteHeader(const Header& header);
   // Content of the present member; more than its header promised fails with ErrWriteTooLong.
   Status Write(std::string_view data) override;
