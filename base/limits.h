@@ -1,0 +1,20 @@
+// Every byte from outside has a limit before it is stored. They stand here together, each with its reason.
+#pragma once
+
+#include <cstdint>
+
+namespace limits {
+
+// Manifests, configurations, signatures and lists of them: the largest that registries are known to accept.
+inline constexpr int64_t kManifest = 4 << 20;
+// An answer of a token server: a token is a few KiB, with every claim of a large company perhaps a few
+// hundred.
+inline constexpr int64_t kAuthToken = 1 << 20;
+// Errors that servers explain in a body: more than this is a file that was not meant to be read by people.
+inline constexpr int64_t kErrorBody = 1 << 20;
+// JSON nesting: far beyond any real document, far below what a thread's stack bears.
+inline constexpr int kJsonDepth = 1000;
+// An extension header of a tar member (long names, attributes).
+inline constexpr int64_t kTarExtension = 1 << 20;
+
+}  // namespace limits

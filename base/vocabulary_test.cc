@@ -1,0 +1,214 @@
+// The types that everything else compiles against.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/context.h"
+#include "base/digest.h"
+#include "base/error.h"
+#include "base/io.h"
+#include "base/log.h"
+#include "base/task.h"
+#include "base/text.h"
+#include "base/time.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+constexpr Sentinel kLost{"lost"};
+struct Refused {
+  int code;
+  std::string Message() const { return fmt::format("refused with {}", code); }
+};
+
+Result<std::unique_ptr<int>> Half(int n) {
+  if (n % 2) return Error::Of(Refused{n}, {kLost});
+  return std::make_unique<int>(n / 2);
+}
+Result<int> Quarter(int n) {
+  const auto half = TRY(Half(n), "halving {}", n);
+  return *TRY(Half(*half));
+}
+
+TEST(Error, FindsCausesThroughContextsAndJoins) {
+  EXPECT_EQ(*Quarter(8), 2);
+  const Error e = Quarter(3).error();
+  EXPECT_EQ(e.Message(), "halving 3: refused with 3");
+  EXPECT_EQ(e.As<Refused>()->code, 3);
+  EXPECT_TRUE(e.Is(kLost));
+
+  const Error joined = JoinErrors("none: ", "; ", ".", {MakeSystemError(ENOENT, "open", "/x"), e});
+  EXPECT_EQ(joined.Message(), "none: open /x: no such file or directory; halving 3: refused with 3.");
+  EXPECT_TRUE(joined.Joined() && joined.Is(kLost) && IsNotExist(joined));
+  EXPECT_TRUE(JoinErrors("a", "b", "c", {e}).Same(e));
+
+  const Error hidden = Errorf("only this{}", Hide(e));
+  EXPECT_EQ(hidden.Message(), "only this");
+  EXPECT_TRUE(hidden.Is(kLost));
+  EXPECT_FALSE(Errorf("printed {}", e).Is(kLost));
+}
+
+TEST(Text, MessageForms) {
+  const struct {
+    std::string got, want;
+  } cases[] = {
+      {Quote("a\"\\\n\x1b\x7f"), R"("a\"\\\n\x1b\x7f")"},
+      {Quote("é\xff\u200b\u20ac"), "\"é\\xff\\u200b\u20ac\""},
+      {Literal({"a", "b\t"}), R"([]string{"a", "b\t"})"},
+      {Plain(std::map<std::string, std::string>{{"b", "2"}, {"a", "1"}}), "map[a:1 b:2]"},
+      {DurationText(seconds(64)), "1m4s"},
+      {DurationText(seconds(3600)), "1h0m0s"},
+      {DurationText(milliseconds(1500)), "1.5s"},
+      {DurationText(std::chrono::microseconds(2050)), "2.05ms"},
+      {Base64("any+?>", Base64Form::kUrlRaw), "YW55Kz8-"},
+      {Base64("a"), "YQ=="},
+      {*FromBase64("YQ=="), "a"},
+      {*FromBase64("YW55Kz8-", Base64Form::kUrlRaw), "any+?>"},
+      {Time().Text(), "0001-01-01T00:00:00Z"},
+      {Time::Parse("2024-02-29T23:59:59.120+05:30")->Text(), "2024-02-29T23:59:59.12+05:30"},
+      {Time::Parse("2024-02-29T23:59:59.120+05:30")->Utc().Text(), "2024-02-29T18:29:59.12Z"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(c.got, c.want);
+  for (const char* bad : {"YQ", "YQ=", "YQ==a", "Y*==", "Y"}) EXPECT_FALSE(FromBase64(bad)) << bad;
+  for (const char* bad :
+       {"2023-02-29T00:00:00Z", "2024-01-01T00:00:00", "2024-01-01 00:00:00Z", "2024-01-01T24:00:00Z"}) {
+    EXPECT_FALSE(Time::Parse(bad)) << bad;
+  }
+  EXPECT_TRUE(EqualFold("StraßE\u212a", "sTRASSE") == false && EqualFold("ÄK", "ä\u212a"));
+  EXPECT_FALSE(ParseInteger<int>("12x"));
+  EXPECT_FALSE(ParseInteger<int>("4294967296"));
+  EXPECT_FALSE(ParseInteger<unsigned>("-1"));
+}
+
+TEST(Log, EscapesWhatAServerSays) {
+  std::string lines;
+  logging::Capture(&lines);
+  LogWarning("said {}", "\x1b[2J\nlevel=info");
+  LogDebug("not shown");
+  logging::Capture(nullptr);
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), '\n'), 1);
+  EXPECT_NE(lines.find(R"(level=warning msg="said \x1b[2J\nlevel=info")"), lines.npos);
+}
+
+TEST(Digest, ChecksAndVerifies) {
+  const std::string empty = "sha256:e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";
+  EXPECT_EQ(digest::FromBytes("").String(), empty);
+  EXPECT_TRUE(digest::Parse(empty));
+  for (const char* bad : {"", "sha256:", ":ab", "sha256:E3B0", "md5:d41d8cd98f00b204e9800998ecf8427e",
+                          "sha256:E3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855",
+                          "sha256:../c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b8555"}) {
+    EXPECT_FALSE(digest::Parse(bad)) << bad;
+  }
+  auto wrong = digest::Verify(std::make_unique<StringReader>("x"), digest::Digest(empty));
+  const auto result = ReadAtMost(*wrong, 100);
+  ASSERT_FALSE(result);
+  EXPECT_TRUE(
+      result.error().Message().starts_with("Digest did not match, expected " + empty + ", got sha256:2d71"));
+  EXPECT_TRUE(Drain(*wrong).error().Same(result.error()));
+  auto right = digest::Verify(std::make_unique<StringReader>("x"), digest::FromBytes("x", digest::kSha512));
+  EXPECT_EQ(*ReadAtMost(*right, 1), "x");
+}
+
+TEST(Io, BoundedRead) {
+  StringReader four("abcd"), five("abcde");
+  EXPECT_EQ(*ReadAtMost(four, 4), "abcd");
+  EXPECT_EQ(ReadAtMost(five, 4).error().Message(), "exceeded maximum allowed size of 4 bytes");
+}
+
+TEST(Io, BufferedLinesAndPeeks) {
+  StringReader source("one\n\nlast and longer");
+  BufferedReader reader(source, 8);
+  EXPECT_EQ(*reader.Peek(3), "one");
+  EXPECT_EQ(*reader.ReadLine(), "one\n");
+  EXPECT_EQ(*reader.ReadLine(), "\n");
+  EXPECT_EQ(*reader.Peek(100), "last and");
+  EXPECT_EQ(*reader.ReadLine(), "last and longer");
+  EXPECT_EQ(*reader.ReadLine(), "");
+}
+
+// A producer that leaves early, an error behind data, a consumer that leaves early: none may hang or pass for
+// an end.
+TEST(Pipe, EndsInBothDirections) {
+  const std::string big(3 << 20, 'x');
+  auto whole = Produce({}, [&](const Context&, Writer& w) -> Status { return w.Write(big); });
+  EXPECT_EQ(*Drain(*whole), static_cast<int64_t>(big.size()));
+
+  auto failing = Produce({}, [](const Context&, Writer& w) -> Status {
+    TRY(w.Write("half"));
+    return kLost;
+  });
+  char buffer[10];
+  EXPECT_EQ(*ReadUpTo(*failing, std::span(buffer, 4)), 4u);
+  EXPECT_TRUE(failing->Read(buffer).error().Is(kLost));
+  EXPECT_TRUE(failing->Read(buffer).error().Is(kLost));
+
+  Pipe abandoned = MakePipe();
+  ASSERT_TRUE(abandoned.writer->Write("half"));
+  abandoned.writer.reset();
+  EXPECT_TRUE(Drain(*abandoned.reader).error().Is(ErrAbandoned));
+
+  Status seen;
+  Produce({}, [&](const Context&, Writer& w) -> Status { return seen = w.Write(big); }).reset();
+  EXPECT_FALSE(seen);
+
+  auto strict = Consume({}, [](const Context&, Reader&) -> Status { return kLost; });
+  Status status;
+  while (status) status = strict->Write(big);
+  EXPECT_TRUE(status.error().Is(kLost));
+
+  std::string got;
+  auto good = Consume({}, [&](const Context&, Reader& r) -> Status {
+    got = TRY(ReadAtMost(r, 100));
+    return {};
+  });
+  ASSERT_TRUE(good->Write("data"));
+  ASSERT_TRUE(good->Close());
+  EXPECT_EQ(got, "data");
+
+  auto left = Consume(
+      {}, [&](const Context&, Reader& r) -> Status { return seen = TRY(Drain(r)) >= 0 ? Status() : kLost; });
+  ASSERT_TRUE(left->Write("data"));
+  left.reset();
+}
+
+TEST(Context, EndsEveryWait) {
+  Cancelable outer;
+  Cancelable inner(outer.Get());
+  Pipe pipe = MakePipe(inner.Get());
+  Task waiter([&]() -> Status {
+    TRY(Drain(*pipe.reader));
+    return {};
+  });
+  Semaphore none(0);
+  Task taker([&]() -> Status { return none.Acquire(inner.Get()); });
+  outer.Cancel();
+  EXPECT_TRUE(waiter.Join().error().Is(ErrCanceled));
+  EXPECT_TRUE(taker.Join().error().Is(ErrCanceled));
+  EXPECT_TRUE(inner.Get().Sleep(seconds(60)).error().Is(ErrCanceled));
+  EXPECT_TRUE(Context().WithTimeout(milliseconds(1)).Sleep(seconds(60)).error().Is(ErrDeadlineExceeded));
+  EXPECT_TRUE(none.Acquire(Context().WithTimeout(milliseconds(1))).error().Is(ErrDeadlineExceeded));
+  none.Release(2);
+  EXPECT_TRUE(none.Acquire({}, 2));
+}
+
+TEST(RwLock, AnotherThreadReleasesAndWritersComeFirst) {
+  RwLock lock;
+  lock.RLock();
+  Task writer([&]() -> Status {
+    lock.Lock();
+    return {};
+  });
+  while (lock.TryRLock()) lock.RUnlock();  // until the writer waits
+  Task([&]() -> Status {
+    lock.RUnlock();
+    return {};
+  });
+  ASSERT_TRUE(writer.Join());
+  EXPECT_FALSE(lock.TryRLock() || lock.TryLock());
+  lock.Unlock();
+  EXPECT_TRUE(lock.TryLock());
+}
+
+}  // namespace

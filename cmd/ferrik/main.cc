@@ -1,0 +1,13 @@
+// The program. Start-up is read here from top to bottom: nothing registers itself.
+#include <fmt/format.h>
+
+#include <csignal>
+
+#include "base/reexec.h"
+
+int main(int argc, char** argv) {
+  std::signal(SIGPIPE, SIG_IGN);
+  if (reexec::Init(argc, argv)) return 0;
+  fmt::print(stderr, "usage: ferrik COMMAND\n");
+  return 1;
+}

@@ -1,0 +1,18 @@
+// The main of every test program. Some tests start the running program again under another name; those
+// children must find their entry instead of running all tests.
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "base/reexec.h"
+
+// A folder whose tests start the program again defines this in one of its *_testing.cc files.
+extern "C" __attribute__((weak)) void RegisterTestEntries();
+
+int main(int argc, char** argv) {
+  std::signal(SIGPIPE, SIG_IGN);
+  if (RegisterTestEntries) RegisterTestEntries();
+  if (reexec::Init(argc, argv)) return 0;
+  testing::InitGoogleTest(&argc, argv);
+  return RUN_ALL_TESTS();
+}
