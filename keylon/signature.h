@@ -52,8 +52,8 @@ class JSONSignature {
   Result<std::string> Payload() const;
 
   const std::vector<jsSignature>& Signatures() const { return signatures_; }
-  // How many bytes of the unsigned document the signed one repeats, and what follows them in the former: white
-  // space and the closing brace, if the document is an honest one.
+  // How many bytes of the unsigned document the signed one repeats, and what follows them in the former:
+  // white space and the closing brace, if the document is an honest one.
   int64_t FormatLength() const { return format_length_; }
   const std::string& FormatTail() const { return format_tail_; }
 
@@ -70,7 +70,8 @@ class JSONSignature {
 };
 
 // For an unsigned JSON object, with signatures that it already has (each a JSON text).
-Result<JSONSignature> NewJSONSignature(std::string_view json, const std::vector<std::string>& signatures = {});
+Result<JSONSignature> NewJSONSignature(std::string_view json,
+                                       const std::vector<std::string>& signatures = {});
 // Takes a signed document apart.
 Result<JSONSignature> ParsePrettySignature(std::string_view json, std::string_view signature_key);
 

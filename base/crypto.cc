@@ -1,0 +1,115 @@
+#include "base/crypto.h"
+
+#include <openssl/core_names.h>
+#include <openssl/err.h>
+#include <openssl/param_build.h>
+#include <openssl/rand.h>
+
+#include <vector>
+
+#include "base/text.h"
+
+namespace crypto {
+
+namespace {
+
+using Bignum = Owner<BIGNUM, BN_clear_free>;
+using ParamBuilder = Owner<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
+using Params = Owner<OSSL_PARAM, OSSL_PARAM_free>;
+
+Bignum number(std::string_view bytes) {
+  return Bignum(BN_bin2bn(Bytes(bytes), static_cast<int>(bytes.size()), nullptr));
+}
+
+Result<Key> fromParams(const char* type, int selection, OSSL_PARAM_BLD* builder) {
+  const Params params(OSSL_PARAM_BLD_to_param(builder));
+  const KeyContext context(EVP_PKEY_CTX_new_from_name(nullptr, type, nullptr));
+  EVP_PKEY* key = nullptr;
+  if (!params || !context || EVP_PKEY_fromdata_init(context.get()) != 1 ||
+      EVP_PKEY_fromdata(context.get(), &key, selection, params.get()) != 1) {
+    return LastError();
+  }
+  return Key(key);
+}
+
+}  // namespace
+
+Error LastError() {
+  const unsigned long code = ERR_peek_last_error();
+  ERR_clear_error();
+  const char* reason = code ? ERR_reason_error_string(code) : nullptr;
+  return Error(reason ? std::string(reason) : fmt::format("cryptographic failure {:#x}", code));
+}
+
+Result<std::string> RandomBytes(size_t count) {
+  std::string bytes(count, '\0');
+  if (RAND_bytes(Bytes(bytes), static_cast<int>(count)) != 1) return LastError();
+  return bytes;
+}
+
+Result<Key> MakeKey(const EcNumbers& numbers) {
+  const ParamBuilder builder(OSSL_PARAM_BLD_new());
+  const std::string point = "\x04" + numbers.x + numbers.y;
+  OSSL_PARAM_BLD_push_utf8_string(builder.get(), OSSL_PKEY_PARAM_GROUP_NAME, numbers.curve.c_str(), 0);
+  OSSL_PARAM_BLD_push_octet_string(builder.get(), OSSL_PKEY_PARAM_PUB_KEY, point.data(), point.size());
+  const Bignum d = number(numbers.d);
+  if (numbers.d.empty()) return fromParams("EC", EVP_PKEY_PUBLIC_KEY, builder.get());
+  OSSL_PARAM_BLD_push_BN(builder.get(), OSSL_PKEY_PARAM_PRIV_KEY, d.get());
+  return fromParams("EC", EVP_PKEY_KEYPAIR, builder.get());
+}
+
+Result<Key> MakeKey(const RsaNumbers& numbers) {
+  const ParamBuilder builder(OSSL_PARAM_BLD_new());
+  std::vector<Bignum> kept;  // the builder only borrows them
+  for (const auto& [name, value] : {std::pair{OSSL_PKEY_PARAM_RSA_N, &numbers.n},
+                                    {OSSL_PKEY_PARAM_RSA_E, &numbers.e},
+                                    {OSSL_PKEY_PARAM_RSA_D, &numbers.d},
+                                    {OSSL_PKEY_PARAM_RSA_FACTOR1, &numbers.p},
+                                    {OSSL_PKEY_PARAM_RSA_FACTOR2, &numbers.q},
+                                    {OSSL_PKEY_PARAM_RSA_EXPONENT1, &numbers.dp},
+                                    {OSSL_PKEY_PARAM_RSA_EXPONENT2, &numbers.dq},
+                                    {OSSL_PKEY_PARAM_RSA_COEFFICIENT1, &numbers.qi}}) {
+    if (value->empty()) continue;
+    kept.push_back(number(*value));
+    OSSL_PARAM_BLD_push_BN(builder.get(), name, kept.back().get());
+  }
+  return fromParams("RSA", numbers.d.empty() ? EVP_PKEY_PUBLIC_KEY : EVP_PKEY_KEYPAIR, builder.get());
+}
+
+std::string Number(const EVP_PKEY* key, const char* name, size_t width) {
+  BIGNUM* raw = nullptr;
+  if (EVP_PKEY_get_bn_param(key, name, &raw) != 1) {
+    ERR_clear_error();
+    return "";
+  }
+  const Bignum number(raw);
+  const size_t shortest = static_cast<size_t>(BN_num_bytes(raw));
+  std::string bytes(std::max(width, shortest), '\0');
+  BN_bn2binpad(raw, Bytes(bytes), static_cast<int>(bytes.size()));
+  return bytes;
+}
+
+std::string CurveName(const EVP_PKEY* key) {
+  char name[80];
+  size_t size = 0;
+  if (!EVP_PKEY_is_a(key, "EC") ||
+      EVP_PKEY_get_utf8_string_param(key, OSSL_PKEY_PARAM_GROUP_NAME, name, sizeof name, &size) != 1) {
+    return "";
+  }
+  const std::string_view found(name, size);
+  if (found == "prime256v1") return "P-256";
+  if (found == "secp384r1") return "P-384";
+  if (found == "secp521r1") return "P-521";
+  return std::string(found);
+}
+
+Result<std::string> PublicKeyDer(const EVP_PKEY* key) {
+  unsigned char* der = nullptr;
+  const int size = i2d_PUBKEY(key, &der);
+  if (size <= 0) return LastError();
+  std::string bytes(reinterpret_cast<char*>(der), static_cast<size_t>(size));
+  OPENSSL_free(der);
+  return bytes;
+}
+
+}  // namespace crypto

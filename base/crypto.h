@@ -1,0 +1,67 @@
+// What everybody needs who works with keys of OpenSSL: owners for its objects, its errors as ours, random bytes,
+// and keys put together from their numbers. Numbers are big-endian byte strings.
+#pragma once
+
+#include <openssl/evp.h>
+#include <openssl/x509.h>
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+
+namespace crypto {
+
+template <auto free>
+struct Free {
+  template <class T>
+  void operator()(T* object) const {
+    free(object);
+  }
+};
+template <class T, auto free>
+using Owner = std::unique_ptr<T, Free<free>>;
+
+using Key = Owner<EVP_PKEY, EVP_PKEY_free>;
+using KeyContext = Owner<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
+using CipherContext = Owner<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
+using DigestContext = Owner<EVP_MD_CTX, EVP_MD_CTX_free>;
+using Certificate = Owner<X509, X509_free>;
+
+// What OpenSSL last complained about on this thread (its list is emptied), as an error of its own.
+Error LastError();
+
+// From the system's cryptographic source.
+Result<std::string> RandomBytes(size_t count);
+
+inline unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+inline const unsigned char* Bytes(std::string_view text) {
+  return reinterpret_cast<const unsigned char*>(text.data());
+}
+
+// ---- Keys from their numbers, and back ----
+
+struct EcNumbers {
+  std::string curve;  // "P-256", "P-384", "P-521" or another name that OpenSSL knows
+  std::string x, y;   // of the curve's length
+  std::string d;      // empty for a public key
+};
+struct RsaNumbers {
+  std::string n, e;
+  std::string d, p, q, dp, dq, qi;  // empty for a public key
+};
+// A point that is not on its curve is an error.
+Result<Key> MakeKey(const EcNumbers& numbers);
+Result<Key> MakeKey(const RsaNumbers& numbers);
+
+// The number that OpenSSL calls by this name (OSSL_PKEY_PARAM_...), padded on the left to `width` or, with
+// width 0, in its shortest form. Empty when the key has no such number.
+std::string Number(const EVP_PKEY* key, const char* name, size_t width = 0);
+// "P-256", "P-384" or "P-521"; for other curves OpenSSL's name, for other keys "".
+std::string CurveName(const EVP_PKEY* key);
+
+// The DER of the SubjectPublicKeyInfo.
+Result<std::string> PublicKeyDer(const EVP_PKEY* key);
+
+}  // namespace crypto
