@@ -2,7 +2,8 @@
 // attributes.
 //
 //   TarWithOptions   a tree to a stream                          Untar, Unpack   a stream into a directory
-//   ExportChanges    a list of changes to a layer (changes.h)    UnpackLayer     a layer onto its parents (diff.h)
+//   ExportChanges    a list of changes to a layer (changes.h)    UnpackLayer     a layer onto its parents
+//   (diff.h)
 //
 // Whiteouts are how a layer deletes what the layers below it hold. In a stream they are marker files:
 // ".wh.name" deletes "name" in its directory, ".wh..wh..opq" everything that lower layers have there. On disk
@@ -47,12 +48,12 @@ struct TarOptions {
   std::optional<idtools::IDPair> ChownOpts;  // W: the owner of every entry; R: the same, before it is mapped
   bool IncludeSourceDir = false;             // W: an entry for the source itself as well
   archive::WhiteoutFormat WhiteoutFormat = archive::WhiteoutFormat::kAufs;
-  std::vector<std::string> WhiteoutData;           // W, overlay: the lower layers' directories, not sent to helpers
-  bool NoOverwriteDirNonDir = false;               // R: never put a file in place of a directory, or the reverse
+  std::vector<std::string> WhiteoutData;  // W, overlay: the lower layers' directories, not sent to helpers
+  bool NoOverwriteDirNonDir = false;      // R: never put a file in place of a directory, or the reverse
   std::map<std::string, std::string> RebaseNames;  // W: include path -> what stands in its place in names
   bool InUserNS = false;                           // R: devices are left out, refused attributes tolerated
   bool CopyPass = false;                           // W: keep fractions of seconds
-  std::optional<uint32_t> ForceMask;               // R: the mode of every entry; the real one goes into an attribute
+  std::optional<uint32_t> ForceMask;  // R: the mode of every entry; the real one goes into an attribute
 
   // W: an entry that cannot be archived fails the stream, instead of being logged and left out. Not sent.
   bool Strict = false;
@@ -88,7 +89,8 @@ class TarAppender {
   TarAppender(tar::ArchiveWriter& archive, const idtools::IDMappings& mappings,
               std::optional<idtools::IDPair> owner = std::nullopt);
 
-  std::optional<std::vector<std::string>> OverlayLayers;  // set: convert overlay whiteouts, given the lower layers
+  std::optional<std::vector<std::string>>
+      OverlayLayers;  // set: convert overlay whiteouts, given the lower layers
   bool CopyPass = false;
 
   // Adds the file with all that belongs to it. Further names of a file become hard links, sockets are passed
@@ -134,7 +136,8 @@ struct OverwriteError {
 };
 
 // Extracts a stream, compressed or not, into a directory; Unpack takes it uncompressed. Nothing outside the
-// destination is touched, whatever names and links the archive holds. After an error, what was extracted stays.
+// destination is touched, whatever names and links the archive holds. After an error, what was extracted
+// stays.
 Status Untar(Reader& stream, const std::string& destination, const TarOptions& options = {});
 Status Unpack(Reader& stream, const std::string& destination, const TarOptions& options);
 

@@ -39,8 +39,8 @@ struct IDPair {
   friend bool operator==(const IDPair&, const IDPair&) = default;
 };
 
-// A null map leaves every ID as it is; an empty one maps none. Else the first range that holds the ID decides:
-// "container ID %d cannot be mapped to a host ID".
+// A null map leaves every ID as it is; an empty one maps none. Else the first range that holds the ID
+// decides: "container ID %d cannot be mapped to a host ID".
 Result<int64_t> RawToHost(int64_t container_id, const IDMapList* map);
 Result<int64_t> RawToContainer(int64_t host_id, const IDMapList* map);
 
@@ -56,8 +56,8 @@ class IDMappings {
   // -1 and -1 when the root cannot be mapped.
   IDPair RootPair() const;
   Result<IDPair> ToHost(const IDPair& container) const;
-  // Never fails: IDs outside the maps become the kernel's overflow IDs, and those of the root's own host owner
-  // stay.
+  // Never fails: IDs outside the maps become the kernel's overflow IDs, and those of the root's own host
+  // owner stay.
   IDPair ToHostOverflow(const IDPair& container) const;
   Result<IDPair> ToContainer(const IDPair& host) const;
   bool Empty() const { return uids_.empty() && gids_.empty(); }
@@ -92,8 +92,8 @@ Status SafeLchown(const std::string& path, int64_t uid, int64_t gid);
 // For callers that change owners in other ways: `error` with the explanation where it fits.
 Error checkChownErr(const Error& error, const std::string& path, int64_t uid, int64_t gid);
 
-// Create a directory with this owner, MkdirAll... with its missing parents. MkdirAllAndChownNew leaves the owner
-// of a directory that exists; the others change it.
+// Create a directory with this owner, MkdirAll... with its missing parents. MkdirAllAndChownNew leaves the
+// owner of a directory that exists; the others change it.
 Status MkdirAs(const std::string& path, mode_t mode, const IDPair& owner);
 Status MkdirAllAs(const std::string& path, mode_t mode, const IDPair& owner);
 Status MkdirAllAndChownNew(const std::string& path, mode_t mode, const IDPair& owner);

@@ -24,11 +24,12 @@ struct MountError {
 // Flags, and what is no flag as the data string: "nodev,,mode=755" is MS_NODEV and ",mode=755".
 std::pair<unsigned long, std::string> ParseOptions(std::string_view options);
 
-// Mounts with options as text. A target that is a mount point already is left alone, unless "remount" is among
-// the options.
+// Mounts with options as text. A target that is a mount point already is left alone, unless "remount" is
+// among the options.
 Status Mount(const std::string& device, const std::string& target, const std::string& type,
              std::string_view options);
-// The same with flags, whatever the target is. Propagation flags, and a read-only bind, take calls of their own.
+// The same with flags, whatever the target is. Propagation flags, and a read-only bind, take calls of their
+// own.
 Status mount(const std::string& device, const std::string& target, const std::string& type,
              unsigned long flags, const std::string& data = "");
 
@@ -36,10 +37,12 @@ Status mount(const std::string& device, const std::string& target, const std::st
 Status Unmount(const std::string& target);
 // With umount2's flags. Waits about 2.5 s for a busy target; one that is no mount point is a success.
 Status unmount(const std::string& target, int flags);
-// Detaches every mount at or below the target, the deepest first. Goes on after a failure and returns the last.
+// Detaches every mount at or below the target, the deepest first. Goes on after a failure and returns the
+// last.
 Status RecursiveUnmount(const std::string& target);
 
-// Whether something is mounted at exactly this path. Asks the kernel about the path, so it works without /proc.
+// Whether something is mounted at exactly this path. Asks the kernel about the path, so it works without
+// /proc.
 Result<bool> Mounted(const std::string& path);
 
 struct Info {

@@ -1,5 +1,6 @@
-// Careful wrappers around the system calls that the archive code, the ID mappings and the graph drivers share.
-// Failures are system errors with the operation and the path; test them with Errno(). Any thread may call them.
+// Careful wrappers around the system calls that the archive code, the ID mappings and the graph drivers
+// share. Failures are system errors with the operation and the path; test them with Errno(). Any thread may
+// call them.
 #pragma once
 
 #include <sys/stat.h>
