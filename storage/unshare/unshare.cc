@@ -76,9 +76,9 @@ Result<std::pair<IDMappingList, IDMappingList>> GetHostIDMappings(const std::str
 
 Result<std::pair<IDMappingList, IDMappingList>> GetSubIDMappings(const std::string& user,
                                                                  const std::string& group) {
-  const auto mappings = TRY(idtools::NewIDMappings(user, group),
-                            "reading subuid mappings for user {} and subgid mappings for group {}", Quote(user),
-                            Quote(group));
+  const auto mappings =
+      TRY(idtools::NewIDMappings(user, group),
+          "reading subuid mappings for user {} and subgid mappings for group {}", Quote(user), Quote(group));
   auto convert = [](const idtools::IDMapList& map) {
     IDMappingList result;
     for (const idtools::IDMap& m : map) {
@@ -108,7 +108,8 @@ struct Cmd::Handshake {
   // Writes a file of the child's /proc directory in one call, which is all that the kernel accepts. A failure
   // is told to the child and to the caller in the words given: `opening` and `writing` get the cause.
   using Words = std::function<std::pair<std::string, std::string>(const Error& cause)>;
-  Status WriteFile(const std::string& file, const std::string& text, const Words& opening, const Words& writing) {
+  Status WriteFile(const std::string& file, const std::string& text, const Words& opening,
+                   const Words& writing) {
     const std::string path = "/proc/" + pid + "/" + file;
     auto refuse = [&](const Words& words, const Error& cause) {
       auto [told, message] = words(cause);
@@ -194,8 +195,9 @@ Status Cmd::configure(Handshake& handshake, Fd pid_pipe) {
         [&](const Error& e) { return plainWords("opening", "setgroups", proc + "/setgroups", e); },
         [&](const Error& e) {
           const std::string what = "\"" + allowed + "\" to ";
-          return std::pair(fmt::format("error writing {}setgroups: {}", what, e),
-                           (GidMappingsEnableSetgroups ? "opening " : "writing ") + what + proc + "/setgroups");
+          return std::pair(
+              fmt::format("error writing {}setgroups: {}", what, e),
+              (GidMappingsEnableSetgroups ? "opening " : "writing ") + what + proc + "/setgroups");
         }));
     if (UidMappings.empty() || GidMappings.empty()) {
       const auto own = GetHostIDMappings("");
@@ -316,7 +318,8 @@ class Forwarding : public Runnable {
     ::Process& child = cmd_.Child();
     const Poller poller{Context()};
     while (!child.Ended()) {
-      pollfd ready[] = {{.fd = signals.read.Get(), .events = POLLIN}, {.fd = child.Handle(), .events = POLLIN}};
+      pollfd ready[] = {{.fd = signals.read.Get(), .events = POLLIN},
+                        {.fd = child.Handle(), .events = POLLIN}};
       TRY(poller.Wait(ready, std::chrono::milliseconds(child.Handle() >= 0 ? 60'000 : 20)));
       char signal;
       if (!ready[0].revents || read(signals.read.Get(), &signal, 1) != 1) continue;
@@ -388,9 +391,11 @@ void MaybeReexecUsingUserNamespace(bool even_for_root) {
     gids = onItself(own->second);
   }
 
-  std::vector<std::string> arguments = Split(ReadFile("/proc/self/cmdline", 64 << 20).value_or(""), std::string_view("\0", 1));
+  std::vector<std::string> arguments =
+      Split(ReadFile("/proc/self/cmdline", 64 << 20).value_or(""), std::string_view("\0", 1));
   if (arguments.size() > 1) arguments.pop_back();  // every argument ends in a NUL byte
-  arguments[0] += "-in-a-user-namespace";  // no entry of the re-execution table: the copy runs the command line
+  arguments[0] +=
+      "-in-a-user-namespace";  // no entry of the re-execution table: the copy runs the command line
   Cmd cmd = Command(arguments);
 
   auto set = [](const char* name, const char* value) -> Status {

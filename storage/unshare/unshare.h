@@ -1,6 +1,6 @@
-// What the process may do, and how it gets a user namespace of its own. Without privileges the local store can
-// only be used inside a namespace in which the user is root and owns a range of subordinate IDs; the program
-// then starts itself again there. This side starts the copy, writes its ID maps and lets it go;
+// What the process may do, and how it gets a user namespace of its own. Without privileges the local store
+// can only be used inside a namespace in which the user is root and owns a range of subordinate IDs; the
+// program then starts itself again there. This side starts the copy, writes its ID maps and lets it go;
 // constructor.c is the copy's side, which runs before anything else in it:
 //
 //   Cmd::Start                                        constructor.c
@@ -93,9 +93,9 @@ class Cmd : public Runnable {
 // A Cmd with these arguments, from argv[0].
 Cmd Command(std::vector<std::string> arguments);
 
-// Starts the whole program again where its user is root in a user namespace, waits for that copy and exits with
-// its status; returns only when nothing of that is needed. Called from the main thread before others start.
-// Root is sent there too if `even_for_root`, else only when it lacks CAP_SYS_ADMIN.
+// Starts the whole program again where its user is root in a user namespace, waits for that copy and exits
+// with its status; returns only when nothing of that is needed. Called from the main thread before others
+// start. Root is sent there too if `even_for_root`, else only when it lacks CAP_SYS_ADMIN.
 void MaybeReexecUsingUserNamespace(bool even_for_root);
 
 // Runs it and exits with its status, 128 + the number of the signal that ended it, or 1.
