@@ -316,6 +316,7 @@ class Pieces {
     return {};
   }
   const std::vector<int64_t>& FrameEnds() const { return frame_ends_; }
+  int64_t Written() const { return written_; }
 
  private:
   using Future = std::future<Result<Compressed>>;
@@ -583,5 +584,7 @@ Status ZstdWriter::Close() {
 int64_t ZstdWriter::FrameOffset(size_t number) const {
   return number == 0 ? 0 : impl_->pieces.FrameEnds().at(number - 1);
 }
+
+int64_t ZstdWriter::Written() const { return impl_->pieces.Written(); }
 
 }  // namespace codec

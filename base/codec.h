@@ -66,6 +66,7 @@ class ZstdWriter : public Writer {
   Result<size_t> EndFrame();
   // After Close: where the frame of this number begins in the output, or where the last one ends.
   int64_t FrameOffset(size_t number) const;
+  int64_t Written() const;  // after Close: the size of the output
 
  private:
   struct Impl;
