@@ -21,25 +21,6 @@ constexpr Format kFormats[] = {Format::kBzip2, Format::kGzip, Format::kXz, Forma
 
 }  // namespace
 
-std::string_view Magic(Format format) {
-  switch (format) {
-    case Format::kNone:
-      return {};
-    case Format::kBzip2:
-      return "BZh";
-    case Format::kGzip:
-      return "\x1f\x8b\x08";
-    case Format::kXz:
-      return std::string_view(
-          "\xfd"
-          "7zXZ\0",
-          6);
-    case Format::kZstd:
-      return "\x28\xb5\x2f\xfd";
-  }
-  return {};
-}
-
 Format Detect(std::string_view head) {
   for (const Format format : kFormats) {
     if (head.starts_with(Magic(format))) return format;
