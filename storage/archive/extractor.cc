@@ -69,13 +69,15 @@ struct Extractor::Target {
   bool SetTimes(const timespec (&times)[2]) const {
     return (fd >= 0 ? futimens(fd, times) : utimensat(directory, name, times, AT_SYMLINK_NOFOLLOW)) == 0;
   }
+  // Attributes have no calls that take a directory. Without /proc this is a helper in a changed root, whose
+  // working directory nobody else uses.
+  std::string Path() const {
+    if (has_proc) return system::EntryPath(directory, name);
+    return fchdir(directory) == 0 ? "./" + std::string(name) : "";
+  }
   bool Setxattr(const std::string& attribute, std::string_view value) const {
     if (fd >= 0) return fsetxattr(fd, attribute.c_str(), value.data(), value.size(), 0) == 0;
-    // Attributes have no call that takes a directory. Without /proc this is a helper in a changed root, whose
-    // working directory nobody else uses.
-    if (!has_proc && fchdir(directory) != 0) return false;
-    const std::string path = has_proc ? system::EntryPath(directory, name) : "./" + std::string(name);
-    return lsetxattr(path.c_str(), attribute.c_str(), value.data(), value.size(), 0) == 0;
+    return lsetxattr(Path().c_str(), attribute.c_str(), value.data(), value.size(), 0) == 0;
   }
 };
 
@@ -216,7 +218,7 @@ Status Extractor::createLink(const Place& place, const std::string& name, const 
     return Error::Of(
         BreakoutError{fmt::format("invalid hardlink {} -> {}", Quote(target), Quote(header.Linkname))});
   }
-  const std::string relative = TRY(CleanName(header.Linkname));
+  const std::string relative = TRY(path::Relative(destination_, target));
   const Fd source = TRY(OpenInRoot(root_.Get(), path::Dir(relative), O_PATH | O_DIRECTORY));
   const std::string source_name = path::Base(relative);
   // A name linked to itself would be removed to make room for it.
@@ -278,6 +280,7 @@ Status Extractor::Create(const std::string& name, const tar::Header& header, Rea
       break;
     case tar::kDirectory:
       TRY(createDirectory(place, name, mode));
+      if (settings_.replace_attributes) TRY(dropAttributes(target, header, name));
       directories_.push_back({name, header.AccessTime, header.ModTime});
       break;
     default: {
@@ -357,6 +360,23 @@ Status Extractor::applyAttributes(const Target& target, const tar::Header& heade
     logging::Write(logging::Level::kWarning,
                    "ignored xattrs in archive: underlying filesystem doesn't support them",
                    {{"errors", Plain(ignored)}});
+  }
+  return {};
+}
+
+// Removes what a directory that stays has of users' attributes and the entry has not.
+Status Extractor::dropAttributes(const Target& target, const tar::Header& header, const std::string& name) {
+  const std::string path = target.Path();
+  const auto present = system::Llistxattr(path);
+  if (!present) return {};  // not supported
+  for (const std::string& attribute : *present) {
+    if (!attribute.starts_with("user.") || attribute.starts_with("user.overlay.") ||
+        header.PaxRecords.contains(std::string(tar::kXattrPrefix) + attribute)) {
+      continue;
+    }
+    if (lremovexattr(path.c_str(), attribute.c_str()) != 0 && errno != ENODATA) {
+      return MakeSystemError(errno, "lremovexattr", fullName(name));
+    }
   }
   return {};
 }

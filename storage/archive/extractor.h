@@ -43,6 +43,7 @@ class Extractor {
     std::optional<uint32_t> force_mask;
     bool no_overwrite_dir_non_dir = false;
     bool set_id_bits = true;
+    bool replace_attributes = false;  // also those that a directory that stays has and its entry lacks
     bool overlay = false;    // whiteouts are devices; a directory that replaces one hides what is below
     idtools::IDPair root{};  // owner of parents that the archive lacks, if owners are changed
   };
@@ -106,6 +107,7 @@ class Extractor {
   Status copy(Reader& content, int fd, const std::string& name);
   Status applyHeader(const Target& target, const tar::Header& header, const std::string& name);
   Status changeOwner(const Target& target, int64_t uid, int64_t gid, const std::string& name);
+  Status dropAttributes(const Target& target, const tar::Header& header, const std::string& name);
   Status applyAttributes(const Target& target, const tar::Header& header, const std::string& name);
   std::string fullName(const std::string& name) const;
 

@@ -202,6 +202,7 @@ Result<int64_t> UnpackLayer(const std::string& destination, Reader& layer, const
       destination, {.ignore_chown_errors = options.IgnoreChownErrors,
                     .in_user_ns = options.InUserNS,
                     .force_mask = options.ForceMask,
+                    .replace_attributes = true,
                     .root = idtools::IDMappings(options.UIDMaps, options.GIDMaps).RootPair()}));
   tar::ArchiveReader archive(layer);
   return LayerApplier(*extractor, options).Run(archive);

@@ -176,7 +176,11 @@ Status TarAppender::AddFile(int directory, const std::string& entry, const std::
   if (S_ISREG(info.st_mode) || S_ISDIR(info.st_mode)) {
     TRY(readAttributes(fd.Get(), system::EntryPath(directory, entry), path, header));
   }
-  if (settings_.CopyPass) header.Format = tar::Format::kPax;
+  if (settings_.CopyPass) {
+    header.Format = tar::Format::kPax;
+  } else {
+    header.ModTime = Time::FromUnix(info.st_mtim.tv_sec);  // the codec would round it up
+  }
 
   // The kernel links its whiteouts to each other, so this comes before looking for hard links.
   const bool whiteout = lower_ && S_ISCHR(info.st_mode) && isWhiteOut(info);
