@@ -1,5 +1,5 @@
-// What everybody needs who works with keys of OpenSSL: owners for its objects, its errors as ours, random bytes,
-// and keys put together from their numbers. Numbers are big-endian byte strings.
+// What everybody needs who works with keys of OpenSSL: owners for its objects, its errors as ours, random
+// bytes, and keys put together from their numbers. Numbers are big-endian byte strings.
 #pragma once
 
 #include <openssl/evp.h>
