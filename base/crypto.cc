@@ -1,6 +1,7 @@
 #include "base/crypto.h"
 
 #include <openssl/core_names.h>
+#include <openssl/ec.h>
 #include <openssl/err.h>
 #include <openssl/param_build.h>
 #include <openssl/rand.h>
@@ -59,21 +60,36 @@ Result<Key> MakeKey(const EcNumbers& numbers) {
 }
 
 Result<Key> MakeKey(const RsaNumbers& numbers) {
+  return MakeKey("RSA", !numbers.d.empty(),
+                 {{OSSL_PKEY_PARAM_RSA_N, numbers.n},
+                  {OSSL_PKEY_PARAM_RSA_E, numbers.e},
+                  {OSSL_PKEY_PARAM_RSA_D, numbers.d},
+                  {OSSL_PKEY_PARAM_RSA_FACTOR1, numbers.p},
+                  {OSSL_PKEY_PARAM_RSA_FACTOR2, numbers.q},
+                  {OSSL_PKEY_PARAM_RSA_EXPONENT1, numbers.dp},
+                  {OSSL_PKEY_PARAM_RSA_EXPONENT2, numbers.dq},
+                  {OSSL_PKEY_PARAM_RSA_COEFFICIENT1, numbers.qi}});
+}
+
+Result<Key> MakeKey(const char* type, bool private_key,
+                    const std::vector<std::pair<const char*, std::string_view>>& numbers) {
   const ParamBuilder builder(OSSL_PARAM_BLD_new());
   std::vector<Bignum> kept;  // the builder only borrows them
-  for (const auto& [name, value] : {std::pair{OSSL_PKEY_PARAM_RSA_N, &numbers.n},
-                                    {OSSL_PKEY_PARAM_RSA_E, &numbers.e},
-                                    {OSSL_PKEY_PARAM_RSA_D, &numbers.d},
-                                    {OSSL_PKEY_PARAM_RSA_FACTOR1, &numbers.p},
-                                    {OSSL_PKEY_PARAM_RSA_FACTOR2, &numbers.q},
-                                    {OSSL_PKEY_PARAM_RSA_EXPONENT1, &numbers.dp},
-                                    {OSSL_PKEY_PARAM_RSA_EXPONENT2, &numbers.dq},
-                                    {OSSL_PKEY_PARAM_RSA_COEFFICIENT1, &numbers.qi}}) {
-    if (value->empty()) continue;
-    kept.push_back(number(*value));
+  for (const auto& [name, value] : numbers) {
+    if (value.empty()) continue;
+    kept.push_back(number(value));
     OSSL_PARAM_BLD_push_BN(builder.get(), name, kept.back().get());
   }
-  return fromParams("RSA", numbers.d.empty() ? EVP_PKEY_PUBLIC_KEY : EVP_PKEY_KEYPAIR, builder.get());
+  return fromParams(type, private_key ? EVP_PKEY_KEYPAIR : EVP_PKEY_PUBLIC_KEY, builder.get());
+}
+
+std::string SignatureDer(std::string_view r, std::string_view s) {
+  const Owner<ECDSA_SIG, ECDSA_SIG_free> pair(ECDSA_SIG_new());
+  ECDSA_SIG_set0(pair.get(), number(r).release(), number(s).release());
+  std::string der(static_cast<size_t>(i2d_ECDSA_SIG(pair.get(), nullptr)), '\0');
+  unsigned char* end = Bytes(der);
+  i2d_ECDSA_SIG(pair.get(), &end);
+  return der;
 }
 
 std::string Number(const EVP_PKEY* key, const char* name, size_t width) {

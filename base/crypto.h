@@ -8,6 +8,8 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "base/error.h"
 
@@ -54,6 +56,13 @@ struct RsaNumbers {
 // A point that is not on its curve is an error.
 Result<Key> MakeKey(const EcNumbers& numbers);
 Result<Key> MakeKey(const RsaNumbers& numbers);
+// A key of any type that is made of nothing but numbers, by OpenSSL's names for the type and for each number.
+// Empty ones are left out.
+Result<Key> MakeKey(const char* type, bool private_key,
+                    const std::vector<std::pair<const char*, std::string_view>>& numbers);
+
+// The two numbers of a DSA or ECDSA signature as OpenSSL wants them.
+std::string SignatureDer(std::string_view r, std::string_view s);
 
 // The number that OpenSSL calls by this name (OSSL_PKEY_PARAM_...), padded on the left to `width` or, with
 // width 0, in its shortest form. Empty when the key has no such number.
