@@ -28,7 +28,10 @@ extern const uint32_t build_banner_size;
 
 // ---- Entries (assembly) -----------------------------------------------------------------------------------------------
 
-void boot_entry_32();  // ESI: boot parameters; 32-bit protected mode, flat segments, paging off
+// ESI: boot parameters; 32-bit protected mode, flat segments, paging off. With efi_firmware_is_64bit 0 it only enters
+// long mode, on the loaded image's own page tables, and goes on at efi_mixed_mode_continue; of the page it then uses
+// nothing but the `scratch` word, which it overwrites.
+void boot_entry_32();
 void boot_entry_64();  // RSI: boot parameters; identity map of image, page and command line
 // 32-bit code: EAX = 0 when the processor can run the kernel, else 1. Clobbers EBX, ECX, EDX; needs a stack.
 void check_cpu_long_mode();
@@ -64,7 +67,7 @@ uint64_t boot_unpack_kernel(boot_params* params, uint64_t output);  // the kerne
 extern uint64_t phys_addr_mask;  // physical-address bits of a page-table entry, without cbit_mask once the map is built
 extern uint64_t cbit_mask;       // the bit that marks memory encrypted; 0 outside AMD confidential guests
 extern uint32_t five_level_paging;
-extern uint32_t top_level_shift, p4d_entries;
+extern uint32_t top_level_shift;  // address bit of the top-level index: 39, or 48 with five levels
 extern uint64_t default_pte_mask;
 extern uint64_t top_level_table;  // physical address
 

@@ -83,6 +83,17 @@ void flush_cache_page(uint64_t address) {
 void load_idt(const Descriptor& table) { asm volatile("lidt %0" ::"m"(table) : "memory"); }
 void load_gdt(const Descriptor& table) { asm volatile("lgdt %0" ::"m"(table) : "memory"); }
 
+void call(uint64_t code, uint64_t argument) { reinterpret_cast<void (*)(uint64_t)>(code)(argument); }
+void enter_kernel(uint64_t entry, uint64_t params) {
+  asm volatile("jmp *%0" ::"r"(entry), "S"(params) : "memory");
+  __builtin_unreachable();
+}
+void copy_forward(void* destination, const void* source, uint64_t size) {
+  uint64_t words = size / 8, rest = size % 8;
+  asm volatile("rep movsq" : "+D"(destination), "+S"(source), "+c"(words) : : "memory");
+  asm volatile("rep movsb" : "+D"(destination), "+S"(source), "+c"(rest) : : "memory");
+}
+
 void vmgexit() { asm volatile("rep; vmmcall" ::: "memory"); }
 
 PvalidateResult pvalidate(uint64_t address, bool page_2mb, bool validate) {

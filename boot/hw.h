@@ -61,6 +61,14 @@ struct __attribute__((packed)) Descriptor {  // what LGDT and LIDT read
 void load_idt(const Descriptor& table);
 void load_gdt(const Descriptor& table);
 
+// Calls code of this stub that was copied elsewhere (the paging trampoline).
+void call(uint64_t code, uint64_t argument);
+[[noreturn]] void enter_kernel(uint64_t entry, uint64_t params);  // a jump with RSI = params
+
+// One string copy from the front to the back, many times faster than a loop. Right for overlapping ranges only when the
+// destination lies below the source.
+void copy_forward(void* destination, const void* source, uint64_t size);
+
 // Confidential guests.
 void vmgexit();
 struct PvalidateResult {

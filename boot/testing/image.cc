@@ -15,6 +15,10 @@ uint32_t build_banner_size = sizeof(build_banner);
 uint8_t paging_mode_trampoline[256];
 uint8_t paging_trampoline_size = 0x66;
 uint16_t paging_trampoline_fixup = 0x60;
+void page_fault_entry() {}
+void nmi_entry() {}
+void early_vc_entry() {}
+void boot_vc_entry() {}
 }
 
 void carry_kernel(std::span<const uint8_t> packed, uint32_t unpacked_size, uint32_t memory_span,

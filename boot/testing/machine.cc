@@ -1,5 +1,6 @@
 #include "boot/testing/machine.h"
 
+#include <cstring>
 #include <stdexcept>
 
 namespace boot {
@@ -59,6 +60,14 @@ void disable_interrupts() { machine().flags &= ~uint64_t{0x200}; }
 void flush_cache_page(uint64_t address) { machine().flushed.push_back(address); }
 void load_idt(const Descriptor& table) { machine().idt = table; }
 void load_gdt(const Descriptor& table) { machine().gdt = table; }
+void call(uint64_t code, uint64_t argument) {
+  if (machine().call) machine().call(code, argument);
+}
+void enter_kernel(uint64_t entry, uint64_t params) {
+  call(entry, params);
+  throw Halted{};
+}
+void copy_forward(void* destination, const void* source, uint64_t size) { memmove(destination, source, size); }
 void vmgexit() {
   if (machine().vmgexit) machine().vmgexit();
 }

@@ -34,6 +34,8 @@ struct Machine {
   std::vector<uint64_t> random;            // what RDRAND answers, from the front; empty: it fails
   hw::FpuState fpu{0, 0x37f};
 
+  std::function<void(uint64_t code, uint64_t argument)> call;  // hw::call and, throwing afterwards, hw::enter_kernel
+
   std::function<void()> vmgexit;  // may read and change msr[0xc0010130]
   std::function<hw::PvalidateResult(uint64_t address, bool page_2mb, bool validate)> pvalidate;
   std::function<uint32_t(uint64_t address, bool page_2mb, uint64_t attributes)> rmpadjust;

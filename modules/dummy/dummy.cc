@@ -25,8 +25,7 @@ extern "C" {
 
 static int numdummies = 1;
 
-// The busy locks of all dummy devices form a lock class of their own: a packet may pass from another device's
-// transmit function into one of these, which is no deadlock.
+// The transmit busy locks of all dummy devices form one lock class of their own.
 static lock_class_key qdisc_tx_busylock_key;
 
 static int dummy_dev_init(net_device* dev) {
@@ -51,8 +50,7 @@ static netdev_tx_t dummy_xmit(sk_buff* skb, net_device* dev) {
   return NETDEV_TX_OK;
 }
 
-// Nothing is received, so there is nothing to filter. The slot must be filled for the kernel to accept
-// multicast addresses on the device.
+// Nothing is received, so there is nothing to filter.
 static void set_multicast_list(net_device*) {}
 
 static void dummy_get_stats64(net_device* dev, rtnl_link_stats64* stats) {

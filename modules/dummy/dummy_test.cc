@@ -349,55 +349,51 @@ TEST_F(Dummy, SendersShareNoWrites) {
   EXPECT_EQ(Statistics("dummy0").tx_bytes, 800000u);
 }
 
+// Devices are made, used and deleted, and in the end the module is unloaded, all under fire. What the devices
+// counted is what the senders got through.
 TEST_F(Dummy, SendsWhileDevicesComeAndGo) {
-  constexpr int kSenders = 8, kMakers = 3, kRounds = 300;
-  ASSERT_EQ(Load("numdummies=1"), 0);
+  constexpr int kSenders = 8, kMakers = 3, kRounds = 1000;
+  ASSERT_EQ(Load(), 0);
   int steady = UpIndex("dummy0");
-  std::atomic<bool> stop = false;
-  std::atomic<uint64_t> sent = 0, accepted = 0;
-  std::atomic<int> failures = 0, busy = 0;
+  std::atomic<uint64_t> sent = 0;
+  std::atomic<int> failures = 0;
+  rtnl_link_stats64 before = DeletedStatistics();
 
   std::vector<std::thread> senders, makers;
   for (int i = 0; i < kSenders; i++) {
     senders.emplace_back([&] {
       Processor processor;
-      uint64_t counted = 0, others = 0;
-      bool gone = false;
-      for (int n = 0; !stop || !gone; n++) {
-        int result = Transmit(steady, NewPacket(10));
-        if (result == NETDEV_TX_OK) counted++;
-        gone = result == -ENODEV;
-        if (Transmit(steady + 1 + n % (2 * kMakers), NewPacket(20)) == NETDEV_TX_OK && ++others == 1) busy++;
+      uint64_t accepted = 0;
+      // The makers' devices take the indexes behind the steady one, which only goes with the module.
+      for (int index = steady, result = 0; index != steady || result != -ENODEV;) {
+        index = index < steady + kMakers ? index + 1 : steady;
+        result = Transmit(index, NewPacket(10));
+        accepted += result == NETDEV_TX_OK;
+        // Else a sender is mostly interrupted inside a read section, and everybody waits for it.
+        if (index == steady) std::this_thread::yield();
       }
-      sent += counted;
-      accepted += others;
+      sent += accepted;
     });
   }
   for (int i = 0; i < kMakers; i++) {
     makers.emplace_back([&, i] {
       Processor processor;
       std::string name = "sink" + std::to_string(i);
-      // At least the rounds, and until every sender has met such a device.
-      for (int n = 0; n < kRounds || busy < kSenders; n++) {
+      for (int n = 0; n < kRounds; n++) {
         if (NewLink("dummy", name, std::nullopt)) failures++;
         if (WithLink(name, [](net_device* device) { return SwitchLink(device, true); })) failures++;
-        if (n % 16 == 0) std::this_thread::yield();
-        Statistics(name);
+        while (!Statistics(name).tx_packets) std::this_thread::yield();
         if (DeleteLink(name)) failures++;
       }
     });
   }
   for (std::thread& maker : makers) maker.join();
-  EXPECT_EQ(failures, 0);
-
-  // The last figures of the steady device, with the senders still at it: what they sent later went nowhere.
-  uint64_t counted = Statistics("dummy0").tx_packets;
   module.reset();
-  stop = true;
   for (std::thread& sender : senders) sender.join();
-  EXPECT_GT(counted, 0u);
-  EXPECT_GE(sent, counted);
-  EXPECT_GT(accepted, 0u);
+  EXPECT_EQ(failures, 0);
+  rtnl_link_stats64 after = DeletedStatistics();
+  EXPECT_EQ(after.tx_packets - before.tx_packets, sent);
+  EXPECT_EQ(after.tx_bytes - before.tx_bytes, 10 * sent);
 }
 
 }  // namespace

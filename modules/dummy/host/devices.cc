@@ -13,7 +13,7 @@
 #include <memory>
 #include <new>
 
-#include "modules/dummy/host/host.h"
+#include "modules/dummy/host/internal.h"
 
 struct ethtool_ts_info {
   uint32_t so_timestamping;
@@ -39,6 +39,8 @@ std::atomic<size_t> devices;
 std::atomic<Device*> by_index[kIndexes];
 std::map<std::string, Device*> by_name;  // guarded by the lock, like the next
 std::map<std::string, rtnl_link_ops*> kinds;
+
+rtnl_link_stats64 deleted;  // what unregistered devices had counted
 
 struct LinkLock {
   LinkLock() { rtnl_lock(); }
@@ -86,6 +88,10 @@ void Unregister(const std::vector<Device*>& gone) {
   }
   Synchronize();
   for (Device* device : gone) {
+    rtnl_link_stats64 stats = {};
+    device->netdev_ops->ndo_get_stats64(device, &stats);
+    deleted.tx_packets += stats.tx_packets;
+    deleted.tx_bytes += stats.tx_bytes;
     if (device->netdev_ops->ndo_uninit) device->netdev_ops->ndo_uninit(device);
     device->state = Device::kUnregistered;
     Require(device->needs_free_netdev, "nobody frees the unregistered device");
@@ -170,6 +176,11 @@ int Transmit(int index, sk_buff* packet) {
   if (device && device->up) return device->netdev_ops->ndo_start_xmit(packet, device);
   consume_skb(packet);
   return device ? -ENETDOWN : -ENODEV;
+}
+
+rtnl_link_stats64 DeletedStatistics() {
+  LinkLock lock;
+  return deleted;
 }
 
 Usage InUse() {

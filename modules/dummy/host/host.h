@@ -76,6 +76,9 @@ int SwitchLink(net_device* device, bool up);
 bool HasCarrier(const net_device* device);
 int Index(const net_device* device);
 
+// The packets and bytes that all deleted devices had sent when they went.
+rtnl_link_stats64 DeletedStatistics();
+
 // Sends a packet through a device, which owns it from then on, whatever the result. -ENODEV, -ENETDOWN: there
 // is no such device, or it is not up.
 int Transmit(int index, sk_buff* packet);
@@ -94,15 +97,5 @@ Usage InUse();
 
 // How often a module gave the scheduler a chance to run.
 size_t Reschedules();
-
-// For the files of this folder.
-bool FailsNow(Fault fault);
-bool InReadSection();
-void RequireLinkLock();
-size_t ProcessorMemoryInUse();
-size_t PacketsInUse();
-// Frees what was unregistered under the routing-netlink lock; called when that is released.
-void FreeUnregistered(std::vector<net_device*> devices);
-extern std::vector<net_device*> unregistered;  // guarded by the lock
 
 }  // namespace host

@@ -13,7 +13,7 @@
 #include <mutex>
 #include <thread>
 
-#include "modules/dummy/host/host.h"
+#include "modules/dummy/host/internal.h"
 
 struct rw_semaphore {
   std::mutex writer;  // nobody here reads
