@@ -27,8 +27,8 @@ class Stream {
       return Errorf("invalid nonce length of {} bytes; need {} bytes", nonce.size(), kNonceSize);
     }
     Stream stream;
-    if (EVP_EncryptInit_ex2(stream.context_.get(), EVP_aes_256_ctr(), crypto::Bytes(key), crypto::Bytes(nonce),
-                            nullptr) != 1) {
+    if (EVP_EncryptInit_ex2(stream.context_.get(), EVP_aes_256_ctr(), crypto::Bytes(key),
+                            crypto::Bytes(nonce), nullptr) != 1) {
       return Errorf("could not create the AES cipher: {}", Wrap(crypto::LastError()));
     }
     return stream;
@@ -131,8 +131,8 @@ class DecryptingReader : public Reader {
   }
 
  private:
-  // Moves what is held back to the front and fills the rest. Afterwards there is more than that, or the source
-  // has ended and was found genuine.
+  // Moves what is held back to the front and fills the rest. Afterwards there is more than that, or the
+  // source has ended and was found genuine.
   Status fill() {
     std::memmove(ciphertext_.data(), ciphertext_.data() + begin_, end_ - begin_);
     end_ -= begin_;
@@ -207,7 +207,8 @@ Result<std::unique_ptr<Reader>> Decrypt(const Context& ctx, std::unique_ptr<Read
   const json::Bytes* nonce = options.GetOpt("nonce");
   Stream stream = TRY(Stream::New(key, nonce ? *nonce : json::Bytes()));
   if (options.Public.Hmac.empty()) return Errorf("HMAC is not provided for decryption process");
-  return std::make_unique<DecryptingReader>(ctx, std::move(source), std::move(stream), key, options.Public.Hmac);
+  return std::make_unique<DecryptingReader>(ctx, std::move(source), std::move(stream), key,
+                                            options.Public.Hmac);
 }
 
 }  // namespace mirkal

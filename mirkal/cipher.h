@@ -1,4 +1,5 @@
-// The one cipher of layers: AES-256 in counter mode, with an HMAC-SHA256 of the ciphertext under the same key.
+// The one cipher of layers: AES-256 in counter mode, with an HMAC-SHA256 of the ciphertext under the same
+// key.
 //
 // Hashing is four times as slow as the cipher, so the code is computed in a thread beside the stream. When
 // decrypting, the last 10240 bytes are held back until the code is checked: a stream that was cut short or
@@ -51,8 +52,8 @@ struct LayerBlockCipherOptions {
   PublicLayerBlockCipherOptions Public;
   PrivateLayerBlockCipherOptions Private;
 
-  // The private option of this name, else the public one, else null. Anybody can write public options, and the
-  // code doesn't cover them: they must not replace what was wrapped with the key.
+  // The private option of this name, else the public one, else null. Anybody can write public options, and
+  // the code doesn't cover them: they must not replace what was wrapped with the key.
   const json::Bytes* GetOpt(const std::string& name) const;
 };
 

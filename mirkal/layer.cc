@@ -34,7 +34,8 @@ Result<Secret> unwrapAnnotation(const Context& ctx, const KeyWrapper& wrapper, c
 }
 
 // The private options, from the first wrapper that can open them.
-Result<Secret> unwrapOptions(const Context& ctx, const DecryptConfig& config, const Annotations& annotations) {
+Result<Secret> unwrapOptions(const Context& ctx, const DecryptConfig& config,
+                             const Annotations& annotations) {
   bool private_key_given = false;
   std::string errors;
   for (const auto& [key, wrapper] : keywrap::ByAnnotation()) {
@@ -48,7 +49,8 @@ Result<Secret> unwrapOptions(const Context& ctx, const DecryptConfig& config, co
   }
   if (!private_key_given) return Errorf("missing private key needed for decryption:\n{}", errors);
   return Errorf(
-      "no suitable key unwrapper found or none of the private keys could be used for decryption:\n{}", errors);
+      "no suitable key unwrapper found or none of the private keys could be used for decryption:\n{}",
+      errors);
 }
 
 Result<std::string> publicOptions(const Annotations& annotations) {
@@ -95,7 +97,8 @@ Result<EncryptedLayer> EncryptLayer(const Context& ctx, const EncryptConfig* con
   Encryption encryption = TRY(Encrypt(ctx, std::move(source)));
   return EncryptedLayer{
       std::move(encryption.stream),
-      [config, layer, finalize = std::move(encryption.finalize)](const Context& later) -> Result<Annotations> {
+      [config, layer,
+       finalize = std::move(encryption.finalize)](const Context& later) -> Result<Annotations> {
         LayerBlockCipherOptions options = TRY(finalize());
         options.Private.Digest = layer.Digest.String();
         return wrapOptions(later, *config, layer.Annotations, Secret(json::Encode(options.Private)),
