@@ -73,4 +73,23 @@ std::string CurveName(const EVP_PKEY* key);
 // The DER of the SubjectPublicKeyInfo.
 Result<std::string> PublicKeyDer(const EVP_PKEY* key);
 
+// ---- Encryption of short texts ----
+
+enum class RsaPadding { kPkcs1, kOaepSha1, kOaepSha256 };  // OAEP: the same hash for the mask, no label
+Result<std::string> RsaEncrypt(EVP_PKEY* key, RsaPadding padding, std::string_view data);
+Result<std::string> RsaDecrypt(EVP_PKEY* key, RsaPadding padding, std::string_view data);
+
+// The secret that two keys of one curve share: the private half of one, the public half of the other.
+Result<std::string> SharedSecret(EVP_PKEY* own, EVP_PKEY* peer);
+
+// AES key wrap (RFC 3394); the size of `key` says which AES. Unwrapping checks the integrity.
+Result<std::string> WrapKey(std::string_view key, std::string_view data);
+Result<std::string> UnwrapKey(std::string_view key, std::string_view data);
+
+// AES-GCM with a tag of 16 bytes behind the ciphertext.
+Result<std::string> SealGcm(std::string_view key, std::string_view nonce, std::string_view associated,
+                            std::string_view data);
+Result<std::string> OpenGcm(std::string_view key, std::string_view nonce, std::string_view associated,
+                            std::string_view sealed);
+
 }  // namespace crypto

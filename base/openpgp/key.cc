@@ -115,28 +115,6 @@ Result<std::string> hashOf(uint8_t hash, std::string_view data) {
   return sum;
 }
 
-// AES key wrap (RFC 3394).
-Result<std::string> wrap(Direction direction, uint8_t cipher, std::string_view key, std::string_view data) {
-  const char* name = cipher == kAes128   ? "AES-128-WRAP"
-                     : cipher == kAes192 ? "AES-192-WRAP"
-                     : cipher == kAes256 ? "AES-256-WRAP"
-                                         : nullptr;
-  if (!name) return Errorf("openpgp: unsupported cipher: {}", cipher);
-  const crypto::Owner<EVP_CIPHER, EVP_CIPHER_free> method(EVP_CIPHER_fetch(nullptr, name, nullptr));
-  const crypto::CipherContext context(EVP_CIPHER_CTX_new());
-  EVP_CIPHER_CTX_set_flags(context.get(), EVP_CIPHER_CTX_FLAG_WRAP_ALLOW);
-  std::string out(data.size() + 16, '\0');
-  int size = 0;
-  if (EVP_CipherInit_ex2(context.get(), method.get(), crypto::Bytes(key), nullptr,
-                         direction == Direction::kEncrypt, nullptr) != 1 ||
-      EVP_CipherUpdate(context.get(), crypto::Bytes(out), &size, crypto::Bytes(data),
-                       static_cast<int>(data.size())) != 1) {
-    return crypto::LastError();
-  }
-  out.resize(static_cast<size_t>(size));
-  return out;
-}
-
 // ---- Elgamal, which OpenSSL doesn't have ----
 
 std::string power(std::string_view base, std::string_view exponent, std::string_view modulus,
@@ -272,15 +250,7 @@ Result<std::string> Key::EncryptSessionKey(std::string_view session_key) const {
 
   if (isRsa(algorithm_)) {
     const crypto::Key key = TRY(crypto::MakeKey(crypto::RsaNumbers{.n = numbers_[0], .e = numbers_[1]}));
-    const crypto::KeyContext context(EVP_PKEY_CTX_new(key.get(), nullptr));
-    std::string out(numbers_[0].size(), '\0');
-    size_t size = out.size();
-    if (EVP_PKEY_encrypt_init(context.get()) != 1 ||
-        EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) != 1 ||
-        EVP_PKEY_encrypt(context.get(), crypto::Bytes(out), &size, crypto::Bytes(data), data.size()) != 1) {
-      return crypto::LastError();
-    }
-    return head + WriteNumber(out);
+    return head + WriteNumber(TRY(crypto::RsaEncrypt(key.get(), crypto::RsaPadding::kPkcs1, data)));
   }
   if (algorithm_ == kElgamal) {
     const std::string &p = numbers_[0], &g = numbers_[1], &y = numbers_[2];
@@ -298,8 +268,7 @@ Result<std::string> Key::EncryptSessionKey(std::string_view session_key) const {
     const crypto::Key own(made);
     const std::string key = TRY(sharedKey(own.get(), peer.get()));
     const size_t fill = 8 - data.size() % 8;
-    const std::string wrapped = TRY(wrap(Direction::kEncrypt, static_cast<uint8_t>(derivation_[2]), key,
-                                         data + std::string(fill, static_cast<char>(fill))));
+    const std::string wrapped = TRY(crypto::WrapKey(key, data + std::string(fill, static_cast<char>(fill))));
     const std::string point = TRY(pointOf(own.get(), curve_));
     return head + WriteNumber(point) + static_cast<char>(wrapped.size()) + wrapped;
   }
@@ -309,16 +278,7 @@ Result<std::string> Key::EncryptSessionKey(std::string_view session_key) const {
 // The shared secret, hashed together with what both sides know.
 Result<std::string> Key::sharedKey(EVP_PKEY* own, EVP_PKEY* peer) const {
   if (derivation_.size() < 3) return Errorf("openpgp: invalid data: truncated key");
-  const crypto::KeyContext context(EVP_PKEY_CTX_new(own, nullptr));
-  size_t size = 0;
-  if (EVP_PKEY_derive_init(context.get()) != 1 || EVP_PKEY_derive_set_peer(context.get(), peer) != 1 ||
-      EVP_PKEY_derive(context.get(), nullptr, &size) != 1) {
-    return crypto::LastError();
-  }
-  std::string secret(size, '\0');
-  if (EVP_PKEY_derive(context.get(), crypto::Bytes(secret), &size) != 1) return crypto::LastError();
-  secret.resize(size);
-
+  const std::string secret = TRY(crypto::SharedSecret(own, peer));
   const auto size_of = [](const std::string& text) { return std::string(1, static_cast<char>(text.size())); };
   std::string key =
       TRY(hashOf(static_cast<uint8_t>(derivation_[1]),
@@ -369,16 +329,7 @@ Result<Secret> Key::DecryptSessionKey(std::string_view values, const Secret& pas
   if (isRsa(algorithm_)) {
     const crypto::Key key =
         TRY(crypto::MakeKey(crypto::RsaNumbers{.n = numbers_[0], .e = numbers_[1], .d = secret[0].Reveal()}));
-    const crypto::KeyContext context(EVP_PKEY_CTX_new(key.get(), nullptr));
-    const std::string in = padded(first, numbers_[0].size());
-    data.resize(in.size());
-    size_t size = data.size();
-    if (EVP_PKEY_decrypt_init(context.get()) != 1 ||
-        EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) != 1 ||
-        EVP_PKEY_decrypt(context.get(), crypto::Bytes(data), &size, crypto::Bytes(in), in.size()) != 1) {
-      return crypto::LastError();
-    }
-    data.resize(size);
+    data = TRY(crypto::RsaDecrypt(key.get(), crypto::RsaPadding::kPkcs1, padded(first, numbers_[0].size())));
   } else if (algorithm_ == kElgamal) {
     // c2 / c1^x, and dividing by it is raising it to p - 1 - x.
     const std::string& p = numbers_[0];
@@ -395,7 +346,7 @@ Result<Secret> Key::DecryptSessionKey(std::string_view values, const Secret& pas
     const crypto::Key peer = TRY(curveKey(curve_, first));
     const std::string key = TRY(sharedKey(own.get(), peer.get()));
     const std::string_view wrapped = fields.Take(fields.Byte());
-    data = TRY(wrap(Direction::kDecrypt, static_cast<uint8_t>(derivation_[2]), key, wrapped));
+    data = TRY(crypto::UnwrapKey(key, wrapped));
     const size_t fill = data.empty() ? 0 : static_cast<uint8_t>(data.back());
     if (fill > data.size()) return Errorf("openpgp: wrong key");
     data.resize(data.size() - fill);
