@@ -32,7 +32,8 @@ std::optional<uint64_t> keyIdOf(std::string_view text) {
 }  // namespace
 
 GPGVersion GuessGPGVersion(const Context& ctx) {
-  for (const auto& [program, version] : {std::pair("gpg2", GPGVersion::k2), std::pair("gpg", GPGVersion::k1)}) {
+  for (const auto& [program, version] :
+       {std::pair("gpg2", GPGVersion::k2), std::pair("gpg", GPGVersion::k1)}) {
     const auto output = RunProcess(ctx, {.program = program, .arguments = {program, "--version"}});
     if (output && output->status) return version;
   }
@@ -47,7 +48,8 @@ Result<GPGClient> GPGClient::New(const Context& ctx, std::string_view version, s
   return GPGClient(found, std::move(home));
 }
 
-Result<std::string> GPGClient::run(const Context& ctx, std::vector<std::string> arguments, int passphrase) const {
+Result<std::string> GPGClient::run(const Context& ctx, std::vector<std::string> arguments,
+                                   int passphrase) const {
   const std::string program = version_ == GPGVersion::k2 ? "gpg2" : "gpg";
   ProcessCommand command{.program = TRY(LookPath(program)), .arguments = {program}};
   if (!home_.empty()) command.arguments.insert(command.arguments.end(), {"--homedir", home_});
@@ -62,7 +64,8 @@ Result<std::string> GPGClient::ReadGPGPubRingFile(const Context& ctx) const {
   return run(ctx, {"--batch", "--export"});
 }
 
-Result<Secret> GPGClient::GetGPGPrivateKey(const Context& ctx, uint64_t key_id, const Secret& passphrase) const {
+Result<Secret> GPGClient::GetGPGPrivateKey(const Context& ctx, uint64_t key_id,
+                                           const Secret& passphrase) const {
   if (version_ == GPGVersion::k1) {
     return Secret(TRY(run(ctx, {"--batch", "--export-secret-key", idText(key_id)})));
   }
@@ -73,8 +76,8 @@ Result<Secret> GPGClient::GetGPGPrivateKey(const Context& ctx, uint64_t key_id, 
   });
   const Fd read = std::move(pipe.read);
   return Secret(TRY(run(ctx,
-                        {"--pinentry-mode", "loopback", "--batch", "--passphrase-fd", "3", "--export-secret-key",
-                         idText(key_id)},
+                        {"--pinentry-mode", "loopback", "--batch", "--passphrase-fd", "3",
+                         "--export-secret-key", idText(key_id)},
                         read.Get())));
 }
 

@@ -19,8 +19,8 @@ GPGVersion GuessGPGVersion(const Context& ctx);
 
 class GPGClient {
  public:
-  // `version` is "v1", "v2" or anything else to find out ("unable to determine GPG version" without GnuPG). An
-  // empty home is GnuPG's default.
+  // `version` is "v1", "v2" or anything else to find out ("unable to determine GPG version" without GnuPG).
+  // An empty home is GnuPG's default.
   static Result<GPGClient> New(const Context& ctx, std::string_view version = "", std::string home = "");
 
   // All public keys, as a binary keyring.

@@ -53,10 +53,11 @@ struct Jwe {
   std::string iv, ciphertext, tag;
   static constexpr auto JsonFields() {
     using T = Jwe;
-    return std::tuple(Field("protected", &T::protected_header), Field("unprotected", &T::unprotected, OmitEmpty),
-                      Field("header", &T::header, OmitEmpty), Field("encrypted_key", &T::encrypted_key, OmitEmpty),
-                      Field("recipients", &T::recipients, OmitEmpty), Field("iv", &T::iv),
-                      Field("ciphertext", &T::ciphertext), Field("tag", &T::tag));
+    return std::tuple(
+        Field("protected", &T::protected_header), Field("unprotected", &T::unprotected, OmitEmpty),
+        Field("header", &T::header, OmitEmpty), Field("encrypted_key", &T::encrypted_key, OmitEmpty),
+        Field("recipients", &T::recipients, OmitEmpty), Field("iv", &T::iv),
+        Field("ciphertext", &T::ciphertext), Field("tag", &T::tag));
   }
 };
 
@@ -132,12 +133,9 @@ struct ContentCipher {
   size_t key_size;
   const EVP_MD* (*hash)();  // null for GCM; else the first half of the key is for the authentication
 };
-constexpr ContentCipher kContentCiphers[] = {{"A128GCM", 16, nullptr},
-                                             {"A192GCM", 24, nullptr},
-                                             {"A256GCM", 32, nullptr},
-                                             {"A128CBC-HS256", 32, EVP_sha256},
-                                             {"A192CBC-HS384", 48, EVP_sha384},
-                                             {"A256CBC-HS512", 64, EVP_sha512}};
+constexpr ContentCipher kContentCiphers[] = {
+    {"A128GCM", 16, nullptr},          {"A192GCM", 24, nullptr},          {"A256GCM", 32, nullptr},
+    {"A128CBC-HS256", 32, EVP_sha256}, {"A192CBC-HS384", 48, EVP_sha384}, {"A256CBC-HS512", 64, EVP_sha512}};
 
 const ContentCipher* contentCipher(std::string_view name) {
   const auto* found = std::find_if(std::begin(kContentCiphers), std::end(kContentCiphers),
@@ -148,18 +146,22 @@ const ContentCipher* contentCipher(std::string_view name) {
 Result<Secret> openCbc(const ContentCipher& cipher, std::string_view key, std::string_view iv,
                        std::string_view associated, std::string_view data, std::string_view tag) {
   const size_t half = cipher.key_size / 2;
-  const std::string covered = std::string(associated).append(iv).append(data) + number(0) +
-                              number(associated.size() * 8);
+  const std::string covered =
+      std::string(associated).append(iv).append(data) + number(0) + number(associated.size() * 8);
   unsigned char code[EVP_MAX_MD_SIZE];
-  HMAC(cipher.hash(), key.data(), static_cast<int>(half), crypto::Bytes(covered), covered.size(), code, nullptr);
+  HMAC(cipher.hash(), key.data(), static_cast<int>(half), crypto::Bytes(covered), covered.size(), code,
+       nullptr);
   if (tag.size() != half || iv.size() != 16 || CRYPTO_memcmp(code, tag.data(), half) != 0) {
     return Errorf("message authentication failed");
   }
-  const EVP_CIPHER* method = half == 16 ? EVP_aes_128_cbc() : half == 24 ? EVP_aes_192_cbc() : EVP_aes_256_cbc();
+  const EVP_CIPHER* method = half == 16   ? EVP_aes_128_cbc()
+                             : half == 24 ? EVP_aes_192_cbc()
+                                          : EVP_aes_256_cbc();
   const crypto::CipherContext context(EVP_CIPHER_CTX_new());
   std::string out(data.size() + 16, '\0');
   int size = 0, last = 0;
-  if (EVP_DecryptInit_ex2(context.get(), method, crypto::Bytes(key.substr(half)), crypto::Bytes(iv), nullptr) != 1 ||
+  if (EVP_DecryptInit_ex2(context.get(), method, crypto::Bytes(key.substr(half)), crypto::Bytes(iv),
+                          nullptr) != 1 ||
       EVP_DecryptUpdate(context.get(), crypto::Bytes(out), &size, crypto::Bytes(data),
                         static_cast<int>(data.size())) != 1 ||
       EVP_DecryptFinal_ex(context.get(), crypto::Bytes(out) + size, &last) != 1) {
@@ -186,22 +188,28 @@ Result<ParsedJwe> parse(std::string_view text) {
   if (!TrimSpace(text).starts_with('{')) {  // the compact form
     const std::vector<std::string> parts = Split(TrimSpace(text), ".");
     if (parts.size() != 5) return Errorf("a compact JWE has five parts");
-    jwe = {.protected_header = parts[0], .encrypted_key = parts[1], .iv = parts[2], .ciphertext = parts[3],
+    jwe = {.protected_header = parts[0],
+           .encrypted_key = parts[1],
+           .iv = parts[2],
+           .ciphertext = parts[3],
            .tag = parts[4]};
   } else {
     jwe = TRY(json::Decode<Jwe>(text));
   }
   if (jwe.recipients.empty()) jwe.recipients.push_back({jwe.header, jwe.encrypted_key});
 
-  ParsedJwe parsed{.associated = jwe.protected_header, .iv = TRY(decode(jwe.iv)),
-                   .ciphertext = TRY(decode(jwe.ciphertext)), .tag = TRY(decode(jwe.tag))};
+  ParsedJwe parsed{.associated = jwe.protected_header,
+                   .iv = TRY(decode(jwe.iv)),
+                   .ciphertext = TRY(decode(jwe.ciphertext)),
+                   .tag = TRY(decode(jwe.tag))};
   const json::Raw protected_header(TRY(decode(jwe.protected_header)));
   for (const JweRecipient& recipient : jwe.recipients) {
     Header header;
     for (const json::Raw& part : {recipient.header, jwe.unprotected, protected_header}) {
       if (!part.Empty()) TRY(json::DecodeInto(part.text, header));
     }
-    if (!agreedSize(header.alg) && !rsaPadding(header.alg)) return Errorf("unexpected key algorithm {}", header.alg);
+    if (!agreedSize(header.alg) && !rsaPadding(header.alg))
+      return Errorf("unexpected key algorithm {}", header.alg);
     if (!contentCipher(header.enc)) return Errorf("unexpected content encryption {}", header.enc);
     parsed.recipients.push_back({std::move(header), TRY(decode(recipient.encrypted_key))});
   }
@@ -220,7 +228,8 @@ Result<Secret> decrypt(const ParsedJwe& jwe, EVP_PKEY* key) {
       if (cipher.hash) {
         return openCbc(cipher, content_key.Reveal(), jwe.iv, jwe.associated, jwe.ciphertext, jwe.tag);
       }
-      return Secret(TRY(crypto::OpenGcm(content_key.Reveal(), jwe.iv, jwe.associated, jwe.ciphertext + jwe.tag)));
+      return Secret(
+          TRY(crypto::OpenGcm(content_key.Reveal(), jwe.iv, jwe.associated, jwe.ciphertext + jwe.tag)));
     };
     auto result = attempt();
     if (result) return result;
@@ -246,7 +255,8 @@ class jweKeyWrapper : public KeyWrapper {
  public:
   std::string GetAnnotationID() const override { return "org.opencontainers.image.enc.keys.jwe"; }
 
-  Result<std::string> WrapKeys(const Context&, const EncryptConfig& config, const Secret& options) const override {
+  Result<std::string> WrapKeys(const Context&, const EncryptConfig& config,
+                               const Secret& options) const override {
     std::vector<AnyKey> keys;
     std::vector<std::string> algorithms;
     for (const Secret& text : Values(config.Parameters, "pubkeys")) {
@@ -264,7 +274,8 @@ class jweKeyWrapper : public KeyWrapper {
     return seal(wrapped, content_key, options);
   }
 
-  Result<Secret> UnwrapKey(const Context&, const DecryptConfig& config, std::string_view blob) const override {
+  Result<Secret> UnwrapKey(const Context&, const DecryptConfig& config,
+                           std::string_view blob) const override {
     const auto jwe = parse(blob);
     if (!jwe) return Errorf("could not parse the JWE");
     const auto& keys = Values(config.Parameters, "privkeys");
@@ -281,7 +292,9 @@ class jweKeyWrapper : public KeyWrapper {
     return Errorf("JWE: No suitable private key found for decryption");
   }
 
-  bool NoPossibleKeys(const Parameters& parameters) const override { return !parameters.contains("privkeys"); }
+  bool NoPossibleKeys(const Parameters& parameters) const override {
+    return !parameters.contains("privkeys");
+  }
   std::vector<Secret> GetPrivateKeys(const Parameters& parameters) const override {
     return Values(parameters, "privkeys");
   }
@@ -307,7 +320,8 @@ class jweKeyWrapper : public KeyWrapper {
     jwe.protected_header = encode(json::Encode(common));
     const std::string iv = TRY(crypto::RandomBytes(12), "JWE Encrypt failed");
     const std::string sealed =
-        TRY(crypto::SealGcm(content_key.Reveal(), iv, jwe.protected_header, options.Reveal()), "JWE Encrypt failed");
+        TRY(crypto::SealGcm(content_key.Reveal(), iv, jwe.protected_header, options.Reveal()),
+            "JWE Encrypt failed");
     jwe.iv = encode(iv);
     jwe.ciphertext = encode(std::string_view(sealed).substr(0, sealed.size() - 16));
     jwe.tag = encode(std::string_view(sealed).substr(sealed.size() - 16));

@@ -128,10 +128,11 @@ Result<JsonWebKey> ParseJsonWebKey(std::string_view text) {
     }
     result.Key = TRY(crypto::MakeKey(crypto::EcNumbers{fields.crv, fields.x, fields.y, fields.d}));
   } else if (fields.kty == "OKP" && fields.crv == "Ed25519") {
-    result.Key.reset(fields.d.empty() ? EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr,
-                                                                    crypto::Bytes(fields.x), fields.x.size())
-                                      : EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr,
-                                                                     crypto::Bytes(fields.d), fields.d.size()));
+    result.Key.reset(
+        fields.d.empty()
+            ? EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr, crypto::Bytes(fields.x), fields.x.size())
+            : EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr, crypto::Bytes(fields.d),
+                                           fields.d.size()));
     if (!result.Key) return crypto::LastError();
   } else if (fields.kty == "oct" && !fields.k.empty()) {
     result.IsPublic = false;
@@ -144,7 +145,9 @@ Result<JsonWebKey> ParseJsonWebKey(std::string_view text) {
 std::string PublicJsonWebKey(const EVP_PKEY* key) {
   const std::string curve = crypto::CurveName(key);
   const size_t size = curve == "P-256" ? 32 : curve == "P-384" ? 48 : 66;
-  const auto number = [&](const char* name) { return Base64(crypto::Number(key, name, size), Base64Form::kUrlRaw); };
+  const auto number = [&](const char* name) {
+    return Base64(crypto::Number(key, name, size), Base64Form::kUrlRaw);
+  };
   return json::Encode(std::map<std::string, std::string>{{"kty", "EC"},
                                                          {"crv", curve},
                                                          {"x", number(OSSL_PKEY_PARAM_EC_PUB_X)},

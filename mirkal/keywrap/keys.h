@@ -1,6 +1,6 @@
-// Reads the keys and certificates that wrappers are given. Each parser tries its forms in a fixed order, and the
-// first that fits decides: which kind a file is taken for depends on it. Every message begins with `prefix`, the
-// caller's own name, and ": ".
+// Reads the keys and certificates that wrappers are given. Each parser tries its forms in a fixed order, and
+// the first that fits decides: which kind a file is taken for depends on it. Every message begins with
+// `prefix`, the caller's own name, and ": ".
 #pragma once
 
 #include <string>

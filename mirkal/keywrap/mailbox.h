@@ -1,5 +1,5 @@
-// "Rita (work) <rita@example.org>": a mailbox as mails name it (RFC 5322), which is also how OpenPGP keys name
-// their owners.
+// "Rita (work) <rita@example.org>": a mailbox as mails name it (RFC 5322), which is also how OpenPGP keys
+// name their owners.
 #pragma once
 
 #include <string>

@@ -15,9 +15,10 @@ namespace {
 using openpgp::Entity;
 using openpgp::Recipient;
 
-// The keys whose user IDs have the name or the address of a recipient, once for each match. Keys that are revoked
-// or expired, and user IDs that their key doesn't vouch for, are as good as absent.
-Result<std::vector<Recipient>> chooseKeys(const std::vector<Entity>& ring, const std::vector<Secret>& recipients) {
+// The keys whose user IDs have the name or the address of a recipient, once for each match. Keys that are
+// revoked or expired, and user IDs that their key doesn't vouch for, are as good as absent.
+Result<std::vector<Recipient>> chooseKeys(const std::vector<Entity>& ring,
+                                          const std::vector<Secret>& recipients) {
   std::vector<Recipient> chosen;
   std::set<std::string> missing;
   for (const Secret& recipient : recipients) missing.insert(recipient.Reveal());
@@ -46,7 +47,8 @@ class gpgKeyWrapper : public KeyWrapper {
  public:
   std::string GetAnnotationID() const override { return "org.opencontainers.image.enc.keys.pgp"; }
 
-  Result<std::string> WrapKeys(const Context&, const EncryptConfig& config, const Secret& options) const override {
+  Result<std::string> WrapKeys(const Context&, const EncryptConfig& config,
+                               const Secret& options) const override {
     const auto& keyrings = Values(config.Parameters, "gpg-pubkeyringfile");
     const auto& recipients = Values(config.Parameters, "gpg-recipients");
     if (keyrings.empty()) return std::string();
@@ -55,7 +57,8 @@ class gpgKeyWrapper : public KeyWrapper {
     return openpgp::Encrypt(TRY(chooseKeys(ring, recipients), "unable to create entity list"), options);
   }
 
-  Result<Secret> UnwrapKey(const Context&, const DecryptConfig& config, std::string_view blob) const override {
+  Result<Secret> UnwrapKey(const Context&, const DecryptConfig& config,
+                           std::string_view blob) const override {
     const auto& keyrings = Values(config.Parameters, "gpg-privatekeys");
     const auto& passwords = Values(config.Parameters, "gpg-privatekeys-passwords");
     if (keyrings.empty()) return Errorf("GPG: Missing private key parameter");
@@ -86,7 +89,8 @@ class gpgKeyWrapper : public KeyWrapper {
   }
   Result<std::vector<std::string>> GetRecipients(std::string_view annotation) const override {
     std::vector<std::string> recipients;
-    for (const uint64_t id : TRY(GetKeyIdsFromPacket(annotation))) recipients.push_back(fmt::format("{:#x}", id));
+    for (const uint64_t id : TRY(GetKeyIdsFromPacket(annotation)))
+      recipients.push_back(fmt::format("{:#x}", id));
     return recipients;
   }
 };

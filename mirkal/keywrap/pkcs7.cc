@@ -4,7 +4,8 @@
 //   ContentInfo     SEQUENCE { envelopedData, [0] EnvelopedData }
 //   EnvelopedData   SEQUENCE { 0, SET OF Recipient, Content }
 //   Recipient       SEQUENCE { 0, SEQUENCE { issuer, serial number }, algorithm, OCTET STRING wrapped key }
-//   Content         SEQUENCE { data, SEQUENCE { aes128-GCM, SEQUENCE { nonce, 16 } }, [0] ciphertext and tag }
+//   Content         SEQUENCE { data, SEQUENCE { aes128-GCM, SEQUENCE { nonce, 16 } }, [0] ciphertext and tag
+//   }
 #include "mirkal/keywrap/pkcs7.h"
 
 #include <optional>
@@ -105,11 +106,11 @@ std::string issuerAndSerial(const X509* certificate) {
     OPENSSL_free(bytes);
     return text;
   };
-  return der(kSequence,
-             encoded([&](unsigned char** out) { return i2d_X509_NAME(X509_get_issuer_name(certificate), out); }) +
-                 encoded([&](unsigned char** out) {
-                   return i2d_ASN1_INTEGER(X509_get0_serialNumber(certificate), out);
-                 }));
+  return der(kSequence, encoded([&](unsigned char** out) {
+                          return i2d_X509_NAME(X509_get_issuer_name(certificate), out);
+                        }) + encoded([&](unsigned char** out) {
+                          return i2d_ASN1_INTEGER(X509_get0_serialNumber(certificate), out);
+                        }));
 }
 
 Result<std::string> seal(const std::vector<crypto::Certificate>& certificates, const Secret& data) {
@@ -118,18 +119,18 @@ Result<std::string> seal(const std::vector<crypto::Certificate>& certificates, c
   const std::string version = der(kInteger, "\0"sv);
   std::string recipients;
   for (const crypto::Certificate& certificate : certificates) {
-    const std::string wrapped = TRY(
-        crypto::RsaEncrypt(X509_get0_pubkey(certificate.get()), crypto::RsaPadding::kPkcs1, key.Reveal()),
-        "PKCS7: cannot encrypt for a certificate");
+    const std::string wrapped =
+        TRY(crypto::RsaEncrypt(X509_get0_pubkey(certificate.get()), crypto::RsaPadding::kPkcs1, key.Reveal()),
+            "PKCS7: cannot encrypt for a certificate");
     recipients += der(kSequence, version + issuerAndSerial(certificate.get()) +
                                      der(kSequence, der(kObject, kRsaEncryption).append(kNull)) +
                                      der(kOctets, wrapped));
   }
   const std::string parameters = der(kSequence, der(kOctets, nonce) + der(kInteger, "\x10"));
   const std::string sealed = TRY(crypto::SealGcm(key.Reveal(), nonce, "", data.Reveal()));
-  const std::string content = der(kSequence, der(kObject, kData) +
-                                                 der(kSequence, der(kObject, kAes128Gcm) + parameters) +
-                                                 der(kFirst, sealed));
+  const std::string content =
+      der(kSequence,
+          der(kObject, kData) + der(kSequence, der(kObject, kAes128Gcm) + parameters) + der(kFirst, sealed));
   const std::string enveloped = der(kSequence, version + der(kSet, recipients) + content);
   return der(kSequence, der(kObject, kEnvelopedData) + der(kFirstGroup, enveloped));
 }
@@ -196,13 +197,15 @@ class pkcs7KeyWrapper : public KeyWrapper {
  public:
   std::string GetAnnotationID() const override { return "org.opencontainers.image.enc.keys.pkcs7"; }
 
-  Result<std::string> WrapKeys(const Context&, const EncryptConfig& config, const Secret& options) const override {
+  Result<std::string> WrapKeys(const Context&, const EncryptConfig& config,
+                               const Secret& options) const override {
     const auto certificates = TRY(certificatesOf(config.Parameters));
     if (certificates.empty()) return std::string();
     return seal(certificates, options);
   }
 
-  Result<Secret> UnwrapKey(const Context&, const DecryptConfig& config, std::string_view blob) const override {
+  Result<Secret> UnwrapKey(const Context&, const DecryptConfig& config,
+                           std::string_view blob) const override {
     const auto& keys = Values(config.Parameters, "privkeys");
     const auto& passwords = Values(config.Parameters, "privkeys-passwords");
     if (keys.empty()) return Errorf("no private keys found for PKCS7 decryption");
@@ -222,7 +225,9 @@ class pkcs7KeyWrapper : public KeyWrapper {
     return Errorf("PKCS7: No suitable private key found for decryption");
   }
 
-  bool NoPossibleKeys(const Parameters& parameters) const override { return !parameters.contains("privkeys"); }
+  bool NoPossibleKeys(const Parameters& parameters) const override {
+    return !parameters.contains("privkeys");
+  }
   std::vector<Secret> GetPrivateKeys(const Parameters& parameters) const override {
     return Values(parameters, "privkeys");
   }

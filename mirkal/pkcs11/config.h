@@ -19,12 +19,12 @@ std::string ToYaml(const Pkcs11Config& config);
 std::vector<std::string> GetDefaultModuleDirectories();
 
 // The user's configuration: the file named by MIRKAL_CONFIG (whose value "internal" stands for the default
-// directories), else mirkal.conf in $XDG_CONFIG_HOME, $HOME/.config or /etc. Without any of them it fails. Writes
-// to standard output that all of this is experimental.
+// directories), else mirkal.conf in $XDG_CONFIG_HOME, $HOME/.config or /etc. Without any of them it fails.
+// Writes to standard output that all of this is experimental.
 Result<Pkcs11Config> GetUserPkcs11Config();
 
-// A key file has the URI at "pkcs11"/"uri" and, at "module"/"env", variables that are set while the module is in
-// use.
+// A key file has the URI at "pkcs11"/"uri" and, at "module"/"env", variables that are set while the module is
+// in use.
 struct Pkcs11KeyFileObject {
   Pkcs11Uri Uri;
   std::map<std::string, std::string> Environment;

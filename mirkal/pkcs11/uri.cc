@@ -40,7 +40,8 @@ std::optional<std::string> find(const std::map<std::string, Secret>& attributes,
 bool allowed(const Pkcs11Config& config, std::string_view path) {
   for (const std::string_view entry : config.AllowedModulePaths) {
     if (path == entry) return true;
-    if (entry.ends_with('/') && path.starts_with(entry) && path.find('/', entry.size()) == path.npos) return true;
+    if (entry.ends_with('/') && path.starts_with(entry) && path.find('/', entry.size()) == path.npos)
+      return true;
   }
   return false;
 }
@@ -72,7 +73,8 @@ Status Pkcs11Uri::validate() const {
   if (const auto slot = PathAttribute("slot-id"); slot && !ParseInteger<int64_t>(*slot)) {
     return Errorf("slot-id must be a number: {}", *slot);
   }
-  if (const auto version = PathAttribute("library-version"); version && !kLibraryVersion.MatchString(*version)) {
+  if (const auto version = PathAttribute("library-version");
+      version && !kLibraryVersion.MatchString(*version)) {
     return Errorf("Invalid format for library-version '{}'", *version);
   }
   if (const auto type = PathAttribute("type"); type && *type != "public" && *type != "private" &&
@@ -88,8 +90,12 @@ Status Pkcs11Uri::validate() const {
   return {};
 }
 
-std::optional<std::string> Pkcs11Uri::PathAttribute(const std::string& name) const { return find(path_, name); }
-std::optional<std::string> Pkcs11Uri::QueryAttribute(const std::string& name) const { return find(query_, name); }
+std::optional<std::string> Pkcs11Uri::PathAttribute(const std::string& name) const {
+  return find(path_, name);
+}
+std::optional<std::string> Pkcs11Uri::QueryAttribute(const std::string& name) const {
+  return find(query_, name);
+}
 
 std::string Pkcs11Uri::String() const {
   const auto [path, query, found] = Cut(text_.Reveal(), "?");

@@ -15,8 +15,9 @@ namespace mirkal::pkcs11 {
 
 // Which modules, which are code, may be loaded.
 struct Pkcs11Config {
-  std::vector<std::string> ModuleDirectories;   // where the module that a URI names is searched
-  std::vector<std::string> AllowedModulePaths;  // files, and directories (with "/" at the end) for those directly inside
+  std::vector<std::string> ModuleDirectories;  // where the module that a URI names is searched
+  std::vector<std::string>
+      AllowedModulePaths;  // files, and directories (with "/" at the end) for those directly inside
 };
 
 class Pkcs11Uri {
