@@ -1,14 +1,11 @@
 // Against GnuPG, in both directions.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-
 #include "base/openpgp/key.h"
 #include "base/openpgp/message.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "tests/scratch.h"
 
 namespace openpgp {
 namespace {
@@ -16,31 +13,16 @@ namespace {
 // A GnuPG home of its own, with its agent.
 class Gpg {
  public:
-  Gpg() {
-    char directory[] = "/tmp/gpg-XXXXXX";
-    home_ = mkdtemp(directory);
-    std::ofstream(home_ + "/gpg-agent.conf") << "allow-loopback-pinentry\ns2k-count 65536\n";
-  }
-  ~Gpg() {
-    Run("gpgconf --kill gpg-agent");
-    std::filesystem::remove_all(home_);
-  }
-  // The output of a shell command that runs in the home; "gpg" stands for a call that asks nothing.
-  std::string Run(const std::string& command, const std::string& input = "") {
-    std::ofstream(home_ + "/input", std::ios::binary) << input;
-    const std::string full =
-        "cd " + home_ +
-        " && export GNUPGHOME=$PWD && gpg() { command gpg --batch --yes --quiet --no-tty "
-        "--trust-model always --pinentry-mode loopback \"$@\" 2>>errors; } && { " +
-        command + "\n} < input";
-    FILE* pipe = popen(("bash -c '" + full + "'").c_str(), "r");
-    std::string out(1 << 20, '\0');
-    out.resize(fread(out.data(), 1, out.size(), pipe));
-    if (pclose(pipe) != 0) {
-      std::ifstream errors(home_ + "/errors");
-      ADD_FAILURE() << command << "\n" << std::string(std::istreambuf_iterator<char>(errors), {});
-    }
-    return out;
+  Gpg() { scratch_.Write("gpg-agent.conf", "allow-loopback-pinentry\ns2k-count 65536\n"); }
+  ~Gpg() { Run("gpgconf --kill gpg-agent"); }
+
+  // A script in that home, where "gpg" asks nothing.
+  std::string Run(const std::string& script, const std::string& input = "") {
+    return scratch_.Run(
+        "export GNUPGHOME=$PWD; gpg() { command gpg --batch --yes --quiet --no-tty --trust-model always "
+        "--pinentry-mode loopback \"$@\"; }; " +
+            script,
+        input);
   }
   void Generate(const std::string& primary, const std::string& subkey, const std::string& name,
                 const std::string& passphrase, const std::string& expire = "0") {
@@ -52,7 +34,7 @@ class Gpg {
   }
 
  private:
-  std::string home_;
+  Scratch scratch_;
 };
 
 std::optional<Recipient> recipient(const std::vector<Entity>& ring, int64_t now = Time::Now().Unix()) {
