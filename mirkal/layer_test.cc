@@ -7,8 +7,10 @@
 
 #include "base/json.h"
 #include "base/log.h"
+#include "base/openpgp/key.h"
 #include "base/text.h"
 #include "mirkal/keys.h"
+#include "mirkal/keywrap/gpg_client.h"
 #include "mirkal/keywrap/keywrap.h"
 #include "mirkal/setup.h"
 #include "tests/scratch.h"
@@ -21,6 +23,7 @@ namespace {
 constexpr std::string_view kProvider = R"(
 import base64, json, sys, time
 def answer(request):
+    if base64.b64encode(b'hang') in request: time.sleep(1000)
     open(sys.argv[1], 'ab').write(request + b'\n')
     r = json.loads(request)
     if r['op'] == 'keywrap':
@@ -38,7 +41,7 @@ else:
     def call(message, context):
         at = 1
         while message[at] > 127: at += 1
-        if b'refused' in base64.b64decode(message[at + 1:].split(b'"other":["')[-1].split(b'"')[0] + b'=='):
+        if base64.b64encode(b'refuse') in message:
             context.abort(grpc.StatusCode.PERMISSION_DENIED, 'not for you: 100%')
         reply = answer(message[at + 1:])
         return b'\x0a' + varint(len(reply)) + reply
@@ -248,6 +251,87 @@ TEST_F(LayerTest, WrapsTheSameKeyForMore) {
   EXPECT_EQ(said(decrypt(bare, "%rsa.pem")), "no cipher type provided");
 }
 
+TEST_F(LayerTest, ReportsWhatProvidersSay) {
+  const struct {
+    std::string recipient, error;
+  } cases[] = {
+      {"provider:none", "Unsupported keyprovider invocation. Supported invocation methods are grpc and cmd"},
+      {"provider:dead",
+       "error while retrieving keyprovider protocol grpc output: error while dialing rpc server: "},
+      {"provider:service:refuse",
+       "error while retrieving keyprovider protocol grpc output: Error from grpc method: rpc error: 200 OK, "
+       "status 7: "
+       "not for you: 100%"},
+      {"provider:missing", "no wrapped keys produced by encryption"},
+  };
+  for (const auto& c : cases) {
+    const auto encrypted = encrypt(c.recipient, "text");
+    ASSERT_FALSE(encrypted) << c.recipient;
+    EXPECT_TRUE(encrypted.error().Message().starts_with(c.error)) << encrypted.error().Message();
+  }
+
+  for (const char* name : {"program", "service"}) {
+    const CryptoConfig crypto = config("provider:" + std::string(name) + ":hang", "").value();
+    const Context soon = Context().WithTimeout(std::chrono::milliseconds(300));
+    const auto blob = keywrap::GetKeyWrapper("provider." + std::string(name))
+                          ->WrapKeys(soon, *crypto.EncryptConfig, Secret("x"));
+    EXPECT_TRUE(blob.error().Is(ErrDeadlineExceeded)) << blob.error().Message();
+  }
+}
+
+TEST_F(LayerTest, SpeaksWithGnuPg) {
+  using keywrap::GPGClient;
+  const std::string path = getenv("PATH");
+  scratch_->Run("mkdir -p programs; ln -sf $(which gpg) programs/gpg2");
+  setenv("PATH", (scratch_->Path("programs") + ":" + path).c_str(), 1);
+  const Context ctx;
+  const uint64_t id = openpgp::ReadKeyRing(scratch_->Read("rita.gpg")).value()[0].key.Id();
+  for (const char* version : {"v1", "v2", ""}) {
+    const GPGClient client = GPGClient::New(ctx, version, scratch_->Path()).value();
+    EXPECT_EQ(openpgp::ReadKeyRing(client.ReadGPGPubRingFile(ctx).value()).value()[0].key.Id(), id);
+    EXPECT_NE(client.GetSecretKeyDetails(ctx, id).value().find("Rita (work)"), std::string::npos);
+    EXPECT_TRUE(client.GetKeyDetails(ctx, 1).error().Message().starts_with("error from /"));
+    EXPECT_EQ(client.ResolveRecipients(ctx, {"Rita", fmt::format("{:#X}", id), "0x1"}),
+              (std::vector<std::string>{"Rita", "rita@example.org", "0x1"}));
+  }
+  const GPGClient second = GPGClient::New(ctx, "v2").value();
+  const Secret exported = second.GetGPGPrivateKey(ctx, id, Secret("word")).value();
+  EXPECT_TRUE(openpgp::ReadKeyRing(exported.Reveal()).value()[0].key.IsSecret());
+
+  setenv("PATH", "/nowhere", 1);
+  std::string lines;
+  logging::Capture(&lines);
+  const CryptoConfig crypto = config("pgp:Rita jwe:%rsa.pub", "").value();
+  logging::Capture(nullptr);
+  setenv("PATH", path.c_str(), 1);
+  EXPECT_EQ(crypto.EncryptConfig->Parameters.size(), 1u);
+  EXPECT_TRUE(crypto.EncryptConfig->Parameters.contains("pubkeys"));
+  EXPECT_NE(lines.find("level=warning msg=\"The \\\"pgp\\\" recipients get no access"), lines.npos) << lines;
+}
+
+// Without a token: an RSA key of the recipient is enough to encrypt, and OpenSSL reads it.
+TEST_F(LayerTest, EncryptsForTokensBySoftware) {
+  scratch_->Run("openssl genrsa -out long.pem 3072; openssl rsa -in long.pem -pubout -out long.pub");
+  for (const auto& [name, hash] : {std::pair("rsa", "sha1"), {"long", "sha256"}}) {
+    const auto encrypted = encrypt("pkcs11:%" + std::string(name) + ".pub", "text").value();
+    const std::string blob =
+        FromBase64(encrypted.layer.Annotations.at("org.opencontainers.image.enc.keys.pkcs11")).value();
+    const auto recipient =
+        json::Decode<json::Value>(blob).value().Find("recipients")->As<json::Value::List>()->at(0);
+    EXPECT_EQ(*recipient.Find("hash")->As<std::string>(), hash);
+    const std::string options = scratch_->Run(
+        fmt::format(
+            "openssl pkeyutl -decrypt -inkey {}.pem -pkeyopt rsa_padding_mode:oaep -pkeyopt rsa_oaep_md:{} "
+            "-pkeyopt rsa_mgf1_md:{}",
+            name, hash, hash),
+        FromBase64(*recipient.Find("blob")->As<std::string>()).value());
+    EXPECT_EQ(options.size(), 193u);
+    EXPECT_TRUE(options.starts_with(R"({"symkey":")"));
+  }
+  EXPECT_EQ(encrypt("pkcs11:%ec.pub", "text").error().Message(),
+            "PKCS11 EncryptMulitple failed: Unsupported key object type for pkcs11 public key");
+}
+
 // jwcrypto reads what is written here, and the reverse with every algorithm that is accepted.
 TEST_F(LayerTest, ExchangesJwe) {
   const auto& wrapper = *keywrap::GetKeyWrapper("jwe");
@@ -336,13 +420,16 @@ def nest(data):
         value, data = data[head:head + size], data[head + size:]
         if tag == 0x80: tag, value = 0xa0, bytes([4, len(value)]) + value
         elif tag & 0x20: value = nest(value)
-        out += bytes([tag, 0x82]) + len(value).to_bytes(2, "big") + value
+        size = len(value).to_bytes(2, "big")
+        size = size[1:] if value[127:] == b"" else b"\x81" + size[1:] if value[255:] == b"" else b"\x82" + size
+        out += bytes([tag]) + size + value
     return out
 sys.stdout.buffer.write(nest(sys.stdin.buffer.read()))
 )py");
   const DecryptConfig keys = *config("", "%rsa.pem %one.crt").value().DecryptConfig;
-  std::string nested = scratch_->Run("/usr/bin/python3 nest.py", blob);
-  EXPECT_EQ(wrapper.UnwrapKey(Context(), keys, blob).value().Reveal(), "options");
+  for (const std::string& form : {blob, scratch_->Run("/usr/bin/python3 nest.py", blob)}) {
+    EXPECT_EQ(wrapper.UnwrapKey(Context(), keys, form).value().Reveal(), "options");
+  }
   for (const size_t cut : {size_t{0}, size_t{1}, size_t{30}, blob.size() - 1}) {
     EXPECT_FALSE(wrapper.UnwrapKey(Context(), keys, blob.substr(0, cut)));
   }

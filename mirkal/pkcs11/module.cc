@@ -175,8 +175,7 @@ class Session {
     TRY(check(module_->C_OpenSession(slot, CKF_SERIAL_SESSION | CKF_RW_SESSION, nullptr, nullptr, &session_)),
         "OpenSession to slot {} failed", slot);
     if (pin.Empty()) return {};
-    Status status =
-        check(module_->C_Login(session_, CKU_USER, bytes(pin.Reveal()), pin.Reveal().size()));
+    Status status = check(module_->C_Login(session_, CKU_USER, bytes(pin.Reveal()), pin.Reveal().size()));
     if (!status) module_->C_CloseSession(session_);
     TRY(status, "Could not login to device");
     return {};
