@@ -18,5 +18,7 @@ inline constexpr int64_t kHttpHeader = 1 << 20;
 inline constexpr int kJsonDepth = 1000;
 // An extension header of a tar member (long names, attributes).
 inline constexpr int64_t kTarExtension = 1 << 20;
+// Memory for reading xz: "xz -9" asks for 65 MiB; a header may ask for 4 GiB.
+inline constexpr uint64_t kXzMemory = 256 << 20;
 
 }  // namespace limits
