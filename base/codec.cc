@@ -21,25 +21,6 @@ constexpr Format kFormats[] = {Format::kBzip2, Format::kGzip, Format::kXz, Forma
 
 }  // namespace
 
-std::string_view Magic(Format format) {
-  switch (format) {
-    case Format::kNone:
-      return {};
-    case Format::kBzip2:
-      return "BZh";
-    case Format::kGzip:
-      return "\x1f\x8b\x08";
-    case Format::kXz:
-      return std::string_view(
-          "\xfd"
-          "7zXZ\0",
-          6);
-    case Format::kZstd:
-      return "\x28\xb5\x2f\xfd";
-  }
-  return {};
-}
-
 Format Detect(std::string_view head) {
   for (const Format format : kFormats) {
     if (head.starts_with(Magic(format))) return format;
@@ -316,6 +297,7 @@ class Pieces {
     return {};
   }
   const std::vector<int64_t>& FrameEnds() const { return frame_ends_; }
+  int64_t Written() const { return written_; }
 
  private:
   using Future = std::future<Result<Compressed>>;
@@ -583,5 +565,7 @@ Status ZstdWriter::Close() {
 int64_t ZstdWriter::FrameOffset(size_t number) const {
   return number == 0 ? 0 : impl_->pieces.FrameEnds().at(number - 1);
 }
+
+int64_t ZstdWriter::Written() const { return impl_->pieces.Written(); }
 
 }  // namespace codec

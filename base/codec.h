@@ -26,7 +26,11 @@ namespace codec {
 enum class Format { kNone = 0, kBzip2 = 1, kGzip = 2, kXz = 3, kZstd = 4 };
 
 // The bytes that a stream of the format begins with; none for kNone.
-std::string_view Magic(Format format);
+constexpr std::string_view Magic(Format format) {
+  using namespace std::string_view_literals;
+  constexpr std::string_view kMagics[] = {"", "BZh", "\x1f\x8b\x08", "\xfd\x37zXZ\0"sv, "\x28\xb5\x2f\xfd"};
+  return kMagics[static_cast<int>(format)];
+}
 // The format of a stream that begins with `head`; kNone for all others. Six bytes are enough, fewer are no
 // error.
 Format Detect(std::string_view head);
@@ -66,6 +70,7 @@ class ZstdWriter : public Writer {
   Result<size_t> EndFrame();
   // After Close: where the frame of this number begins in the output, or where the last one ends.
   int64_t FrameOffset(size_t number) const;
+  int64_t Written() const;  // after Close: the size of the output
 
  private:
   struct Impl;
