@@ -142,6 +142,14 @@ int efi_snprintf(char* buffer, size_t size, const char* format, ...);
 
 // ---- Processor -------------------------------------------------------------------------------------------------------
 
+struct cpu_record {
+  bool probed;
+  uint32_t vendor[3];  // 12 characters
+  uint32_t level, family, model;
+  uint32_t features[20];
+};
+extern cpu_record boot_cpu;  // filled by read_cpu_features
+
 constexpr int kFeatureTsc = 4, kFeatureRdrand = 158;  // 32 x word + bit
 void read_cpu_features();                             // runs once
 bool cpu_has_feature(int number);                     // probes if needed
