@@ -1,7 +1,7 @@
 // A password, token or key. No formatter accepts it, it compares in constant time, and it wipes its memory.
 #pragma once
 
-#include <strings.h>
+#include <string.h>
 
 #include <string>
 #include <string_view>

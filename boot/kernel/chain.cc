@@ -1,5 +1,6 @@
 // Starts the boot image in the RAM disk through its 64-bit entry, as a kernel that replaces itself would. The boot
-// parameters are those of a careless loader: the header is right, the rest full of rubbish, and `sentinel` says so.
+// parameters are those of a careless loader: the start of the file with some fields filled in, so that `sentinel` is not
+// 0 and bytes of the file's other header lie where addresses belong.
 #include "boot/kernel/kernel.h"
 
 namespace kernel {
@@ -39,9 +40,7 @@ void start_second_image(const boot_params& params, uint64_t physical_base, const
   const setup_header& header = at<setup_header>(image + 0x1f1);
   const uint64_t setup_size = (header.setup_sects + 1) * 512;
 
-  memset(&next_params, 0x5a, sizeof(next_params));
-  next_params.sentinel = 0xff;
-  next_params.hdr = header;
+  memcpy(&next_params, &at<uint8_t>(image), sizeof(next_params));
   next_params.screen_info = params.screen_info;
   next_params.efi_info = params.efi_info;
   memcpy(next_params.e820_table, params.e820_table, sizeof(params.e820_table));
