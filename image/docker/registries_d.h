@@ -1,5 +1,5 @@
-// registries.d: where the signatures of registry images are kept, outside the registry (lookaside) or attached to
-// the image inside it. Read afresh for each source, destination, tag listing and deletion.
+// registries.d: where the signatures of registry images are kept, outside the registry (lookaside) or
+// attached to the image inside it. Read afresh for each source, destination, tag listing and deletion.
 #pragma once
 
 #include <map>
