@@ -785,19 +785,22 @@ Transfer::~Transfer() {
 }
 
 Status Transfer::Send() {
-  while (lane_ && !(answered_ && (sent_ || status_ >= 300))) {
-    TRY(perform());
-    if (!lane_ || (answered_ && sent_)) break;
+  Status status;
+  while (status && lane_ && !(answered_ && (sent_ || status_ >= 300))) {
+    status = perform();
+    if (!status || !lane_ || (answered_ && sent_)) break;
     if (send_paused_) {  // the answer that seemed to wait has been looked at
       send_paused_ = false;
       curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
-      continue;
+    } else {
+      status = wait();
     }
-    TRY(wait());
   }
   source_ = nullptr;
   request_ = nullptr;
-  return {};
+  // An answer that broke off behind its header is one: its reader gets what there is, and then the error.
+  if (answered_ && source_failed_.empty()) return {};
+  return status;
 }
 
 // Does what can be done at once.
