@@ -5,12 +5,13 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "image/blobinfocache/cache.h"
 #include "image/docker/docker.h"
 #include "image/docker/errors.h"
 #include "image/docker/registry_testing.h"
 #include "image/docker/source.h"
 #include "image/manifest/manifest.h"
-#include "image/types/blobinfocache.h"
+#include "image/tlsclientconfig/tlsclientconfig.h"
 
 namespace docker {
 namespace {
@@ -395,6 +396,183 @@ TEST(RegistryClient, ListsTagsOverPages) {
   EXPECT_TRUE(list().error().Message().starts_with("registry returned invalid tag \"c d\": "));
   fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page("\"c\"", "/v2/r/tags/list")});
   EXPECT_FALSE(list()) << "a circle of pages";
+}
+
+// A registry that starts an upload where it was asked to mount: the upload is cancelled, and the next place
+// is tried.
+TEST(RegistryClient, CancelsUploadsThatNobodyWanted) {
+  Fixture fixture;
+  const digest::Digest digest = digest::FromBytes("blob");
+  const auto cache = blobinfocache::NewMemoryCache();
+  cache->RecordDigestCompressorData(digest, {kUncompressed, kUnknownCompression});
+  for (const char* repository : {"a", "b"})
+    cache->RecordKnownLocation(Transport(), {fixture.server.Host()}, digest,
+                               {fixture.server.Host() + "/" + repository});
+  for (const char* repository : {"a", "b"}) {
+    fixture.server.On(fmt::format("HEAD /v2/{}/blobs/{}", repository, digest),
+                      {{.headers = {{"Content-Length", "4"}}}});
+  }
+  fixture.server.On("POST /v2/r/blobs/uploads/*",
+                    {{.status = 202, .headers = {{"Location", "/upload/1?x=y"}}}, {.status = 201}});
+  fixture.server.On("DELETE /upload/1?x=y", {{.status = 204}});
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  const auto reused = destination->TryReusingBlobWithOptions({}, {.Digest = digest}, {.Cache = cache.get()});
+  ASSERT_TRUE(reused && *reused);
+  EXPECT_EQ((*reused)->Size, 4);
+  const auto lines = fixture.server.Lines();
+  const std::string from = "POST /v2/r/blobs/uploads/?from=",
+                    mount = "&mount=sha256%3A" + std::string(digest.Encoded());
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), "DELETE /upload/1?x=y"), 1);
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), from + "a" + mount), 1);
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), from + "b" + mount), 1);
+}
+
+// Uploads go where the registry says, with everything that stands there.
+TEST(RegistryClient, FollowsUploadLocations) {
+  Fixture fixture;
+  const std::string path = "/store/x?_state=a%2Bb%3D";
+  fixture.server.On("POST /v2/r/blobs/uploads/",
+                    {{.status = 202, .headers = {{"Location", "../../../../" + path.substr(1)}}}});
+  fixture.server.On(
+      "PATCH " + path,
+      {{.status = 202, .headers = {{"Location", fixture.server.At("/store/y?z=1&digest=old").String()}}}});
+  fixture.server.On("PUT /store/y*", {{.status = 201}});
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  StringReader stream("blob");
+  const auto put = [&] {
+    return destination->PutBlobWithOptions({}, stream, {}, {.Cache = &SharedNoCache()});
+  };
+  const auto uploaded = put();
+  ASSERT_TRUE(uploaded) << uploaded.error().Message();
+  const auto requests = fixture.server.Requests();
+  EXPECT_EQ(requests[requests.size() - 2].body, "blob");
+  EXPECT_EQ(requests.back().target,
+            "/store/y?digest=sha256%3A" + std::string(digest::FromBytes("blob").Encoded()) + "&z=1");
+  EXPECT_EQ(requests.back().headers.Get("Content-Length"), "0");
+
+  fixture.server.On("POST /v2/r/blobs/uploads/", {{.status = 200}});
+  EXPECT_TRUE(put().error().Message().starts_with("initiating layer upload to /v2/r/blobs/uploads/ in "));
+  fixture.server.On("POST /v2/r/blobs/uploads/", {{.status = 202}});
+  EXPECT_EQ(put().error().Message(), "determining upload URL: http: no Location header in response");
+}
+
+TEST(RegistryClient, KeepsSignaturesInTheRegistrysOwnStore) {
+  Fixture fixture;
+  fixture.server.On("GET /v2/", {{.headers = {{"X-Registry-Supports-Signatures", "1"}}}});
+  const digest::Digest digest = digest::FromBytes(kManifest);
+  const std::string path = "/extensions/v2/r/signatures/" + digest.String();
+  const auto entry = [](const char* version, const char* type, const char* content) {
+    return fmt::format(R"({{"schemaVersion":{},"name":"n","type":"{}","content":"{}"}})", version, type,
+                       Base64(content));
+  };
+  fixture.server.On("GET " + path,
+                    {{.body = "{\"signatures\":[" + entry("2", "pellam", "one") + "," +
+                              entry("2", "x", "odd") + "," + entry("1", "pellam", "old") + "]}"}});
+  fixture.server.On("PUT " + path, {{.status = 201}});
+  const auto source = *fixture.Open();
+  EXPECT_TRUE(*source->GetSignaturesWithFormat({}, {}) == (std::vector<Signature>{SimpleSigning{"one"}}));
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  ASSERT_TRUE(destination->PutSignaturesWithFormat({}, {SimpleSigning{"one"}, SimpleSigning{"new"}}, digest));
+  const auto lines = fixture.server.Lines();
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), "PUT " + path), 1);
+  EXPECT_TRUE(fixture.server.Requests().back().body.ends_with(R"(","type":"pellam","content":"bmV3"})"))
+      << fixture.server.Requests().back().body;
+}
+
+TEST(RegistryClient, ReadsLookasideFromTheWeb) {
+  Fixture fixture;
+  fixture.directory.Write("registries.d/default.yaml",
+                          "default-docker: {lookaside: \"" + fixture.server.At("/sigs").String() + "\"}");
+  const std::string base =
+      "GET /sigs/r@sha256=" + std::string(digest::FromBytes(kManifest).Encoded()) + "/signature-";
+  const TestAnswer signature{.body = "\x89sig"};
+  fixture.server.On(base + "1", {signature});
+  const auto source = *fixture.Open();
+  const auto count = [&] {
+    const auto signatures = source->GetSignaturesWithFormat({}, {});
+    return signatures ? std::to_string(signatures->size()) : signatures.error().Message();
+  };
+  EXPECT_EQ(count(), "1");
+  fixture.server.On(base + "*", {signature});
+  EXPECT_EQ(count(), "server provided 128 signatures, assuming that's unreasonable and a server error");
+  fixture.server.On(base + "2", {{.status = 403}});
+  EXPECT_TRUE(count().ends_with("/signature-2: status 403 (Forbidden)")) << count();
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  const Status written =
+      destination->PutSignaturesWithFormat({}, {SimpleSigning{"x"}}, digest::FromBytes("x"));
+  EXPECT_TRUE(written.error().Message().starts_with("Writing directly to a http lookaside http://"));
+}
+
+TEST(SignatureStorage, IsConfigured) {
+  const struct {
+    std::vector<std::string> files;
+    bool write;
+    std::string want;  // the base URL, "+" with attachments; or the error without our paths
+  } cases[] = {
+      {{"default-docker: {lookaside: 'https://d.test/s'}"}, false, "https://d.test/s/ns/img"},
+      {{"default-docker: {sigstore: 'https://old.test', lookaside-staging: 'file:///st'}"},
+       true,
+       "file:///st/ns/img"},
+      {{"docker: {a.test/ns: {use-sigstore-attachments: true}, a.test: {lookaside: 'file:///a'}}",
+        "default-docker: {lookaside: 'file:///d'}"},
+       false,
+       "file:///a/ns/img+"},
+      {{"docker: {a.test/ns/img: {use-sigstore-attachments: false, lookaside: 'file:///i'}, a.test: "
+        "{use-sigstore-attachments: true, lookaside-staging: 'file:///a'}}"},
+       true,
+       "file:///i/ns/img"},
+      {{"docker: {'*.test': {lookaside: 'file:///w'}}"}, false, "file:///w/ns/img"},
+      {{"docker: {a.test: {}}", "docker: {a.test: {}}"},
+       false,
+       "Error parsing signature storage configuration: \"docker\" namespace \"a.test\" defined both in "
+       "\"0.yaml\" and "
+       "\"1.yaml\""},
+      {{"- list"}, false, "parsing 0.yaml: a mapping is expected"},
+      {{"default-docker: {lookaside: 'http://x:y/'}"},
+       false,
+       "Invalid signature storage URL http://x:y/: parse \"http://x:y/\": invalid port \":y\" after host"},
+  };
+  for (const auto& c : cases) {
+    Scratch scratch;
+    for (size_t i = 0; i < c.files.size(); ++i) scratch.Write(fmt::format("{}.yaml", i), c.files[i]);
+    scratch.Write("ignored.yml", "{");
+    SystemContext sys;
+    sys.RegistriesDirPath = scratch.Path();
+    const auto ref = *newReference(*reference::ParseNamed("a.test/ns/img:v"), false);
+    const auto answer = [&]() -> Result<std::string> {
+      const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
+      const Url base = TRY(configuration.lookasideStorageBaseURL(*ref, c.write));
+      return base.String() + (configuration.useSigstoreAttachments(*ref) ? "+" : "");
+    }();
+    EXPECT_EQ(answer ? *answer : ReplaceAll(answer.error().Message(), scratch.Path(), ""), c.want);
+  }
+}
+
+TEST(Certificates, OfOneServer) {
+  const http::TestCertificate ca = http::MakeTestCertificate({"ca"}),
+                              own = http::MakeTestCertificate({"me"}, &ca);
+  const struct {
+    std::vector<std::pair<std::string, std::string>> files;
+    std::string error;
+  } cases[] = {
+      {{}, ""},
+      {{{"ca.crt", ca.certificate}, {"odd.pem", "x"}, {"broken.crt", "x"}}, ""},
+      {{{"c.cert", own.certificate}, {"c.key", own.key}}, ""},
+      {{{"c.cert", own.certificate}},
+       "missing key c.key for client certificate c.cert. Note that CA certificates should use the extension "
+       ".crt"},
+      {{{"c.key", own.key}}, "missing client certificate c.cert for key c.key"},
+      {{{"c.cert", own.certificate}, {"c.key", ca.key}}, "private key does not match public key"},
+  };
+  for (const auto& c : cases) {
+    Scratch scratch;
+    for (const auto& [name, content] : c.files) scratch.Write(name, content);
+    http::TlsConfig config;
+    const Status status = tlsclientconfig::SetupCertificates(scratch.Path(), config);
+    EXPECT_EQ(status ? "" : status.error().Message(), c.error);
+  }
+  http::TlsConfig config;
+  EXPECT_TRUE(tlsclientconfig::SetupCertificates("/no/such/directory", config));
 }
 
 }  // namespace
