@@ -571,7 +571,7 @@ namespace {
 constexpr size_t kReceive = 256 << 10;  // per system call
 constexpr size_t kSend = 512 << 10;
 constexpr size_t kMostHeld = 1 << 20;  // of an answer that arrives while the request is still being sent
-constexpr size_t kReplay =
+constexpr int64_t kReplay =
     1 << 20;  // of an upload, kept in case that an idle connection turns out to be dead
 constexpr size_t kWorthReading = 64 << 10;  // the rest of an answer, rather than opening another connection
 
@@ -606,11 +606,14 @@ class Transfer : public Body {
   Status perform();
   Status wait();
   Status finish(CURLcode code);
+  bool restart();
   void release();
 
   size_t onHeader(std::string_view line);
   size_t onBody(std::string_view data);
   size_t onSend(std::span<char> room);
+  bool answerMayWait() const;
+  size_t given(std::span<char> data);
   int onRewind();
 
   const Context ctx_;
@@ -625,9 +628,12 @@ class Transfer : public Body {
   const Request* request_;  // until Send returns
   std::unique_ptr<StringReader> text_;
   Reader* source_ = nullptr;
-  std::string unsent_;  // taken from the source but not yet by the library
-  std::string replay_;  // given to the library since the start, while it is not too much
-  bool replayable_ = true;
+  std::string unsent_;        // taken from the source but not yet by the library
+  int64_t content_size_ = 0;  // -1: not known
+  int64_t sent_size_ = 0;
+  std::string replay_;  // all of that, while it is not too much
+  int pauses_ = 0;
+  bool restarted_ = false;
   bool sent_ = true;
   bool send_paused_ = false;
   std::vector<Error> source_failed_;
@@ -706,15 +712,15 @@ void Transfer::prepare(const Options& options) {
   if (method == "HEAD") {
     set(CURLOPT_NOBODY, 1L);
   } else if (content || method == "POST" || method == "PUT" || method == "PATCH") {
-    const int64_t size = request_->stream ? request_->stream_size
-                         : request_->text ? static_cast<int64_t>(request_->text->size())
-                                          : 0;
+    content_size_ = request_->stream ? request_->stream_size
+                    : request_->text ? static_cast<int64_t>(request_->text->size())
+                                     : 0;
     set(CURLOPT_UPLOAD, 1L);
     set(CURLOPT_CUSTOMREQUEST, method.c_str());
-    set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(size));
+    set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(content_size_));
     if (request_->text) text_ = std::make_unique<StringReader>(*request_->text);
     source_ = request_->text ? text_.get() : request_->stream;
-    sent_ = size == 0;
+    sent_ = content_size_ == 0;
   } else {
     set(CURLOPT_HTTPGET, 1L);
     if (method != "GET") set(CURLOPT_CUSTOMREQUEST, method.c_str());
@@ -827,6 +833,7 @@ Status Transfer::wait() {
 
 // The library is done with the transfer; its connection can serve the next one.
 Status Transfer::finish(CURLcode code) {
+  if (code != CURLE_OK && restart()) return {};
   long number = 0;
   curl_easy_getinfo(lane_->easy, CURLINFO_OS_ERRNO, &number);
   release();
@@ -840,6 +847,21 @@ Status Transfer::finish(CURLcode code) {
     return {};
   }
   return failed_[0];
+}
+
+// A server may close an idle connection in the very moment in which it is used again. Then nothing has come
+// back, and the request is sent once more over a new one.
+bool Transfer::restart() {
+  long opened = 0;
+  curl_easy_getinfo(lane_->easy, CURLINFO_NUM_CONNECTS, &opened);
+  if (opened > 0 || header_size_ > 0 || restarted_ || !source_failed_.empty() ||
+      onRewind() != CURL_SEEKFUNC_OK)
+    return false;
+  restarted_ = true;
+  curl_multi_remove_handle(lane_->multi, lane_->easy);
+  set(CURLOPT_FRESH_CONNECT, 1L);
+  curl_multi_add_handle(lane_->multi, lane_->easy);
+  return true;
 }
 
 void Transfer::release() {
@@ -919,40 +941,45 @@ size_t Transfer::onBody(std::string_view data) {
 
 size_t Transfer::onSend(std::span<char> room) {
   if (!source_) return CURL_READFUNC_ABORT;
-  size_t n = 0;
-  if (!unsent_.empty()) {
-    n = std::min(room.size(), unsent_.size());
-    std::memcpy(room.data(), unsent_.data(), n);
-    unsent_.erase(0, n);
-  } else {
+  if (unsent_.empty()) {
     const auto got = source_->Read(room);
     if (!got) return source_failed_.push_back(got.error()), CURL_READFUNC_ABORT;
-    n = *got;
-    // A server that answers early and closes the connection makes the next write fail, and the answer would
-    // be lost: have it read first.
-    if (n > 0 && !lane_->sockets.empty()) {
-      pollfd readable{lane_->sockets.back(), POLLIN, 0};
-      if (poll(&readable, 1, 0) > 0) {
-        unsent_.assign(room.data(), n);
-        return send_paused_ = true, CURL_READFUNC_PAUSE;
-      }
-    }
+    if (*got == 0) return sent_ = true, 0;
+    if (!answerMayWait()) return given(room.first(*got));
+    unsent_.assign(room.data(), *got);
   }
-  if (n == 0) sent_ = true;
-  if (replayable_ && (text_ || replay_.size() + n <= kReplay))
-    replay_.append(room.data(), n);
+  // A server that answers early and closes the connection makes the next write fail, and the answer would be
+  // lost: have the library read first. (What waits may as well be a part of the TLS protocol.)
+  if (answerMayWait() && ++pauses_ < 10) return send_paused_ = true, CURL_READFUNC_PAUSE;
+  pauses_ = 0;
+  const size_t n = std::min(room.size(), unsent_.size());
+  std::memcpy(room.data(), unsent_.data(), n);
+  unsent_.erase(0, n);
+  return given(room.first(n));
+}
+
+bool Transfer::answerMayWait() const {
+  if (lane_->sockets.empty()) return false;
+  pollfd connection{lane_->sockets.back(), POLLIN, 0};
+  return poll(&connection, 1, 0) > 0;
+}
+
+size_t Transfer::given(std::span<char> data) {
+  sent_size_ += static_cast<int64_t>(data.size());
+  if (sent_size_ == content_size_) sent_ = true;
+  if (text_ || sent_size_ <= kReplay)
+    replay_.append(data.data(), data.size());
   else
-    replayable_ = false, replay_.clear();
-  if (request_->stream_size >= 0 && replayable_ &&
-      static_cast<int64_t>(replay_.size()) == request_->stream_size)
-    sent_ = true;
-  return n;
+    replay_.clear();
+  return data.size();
 }
 
 int Transfer::onRewind() {
-  if (!replayable_) return CURL_SEEKFUNC_FAIL;
+  if (sent_size_ != static_cast<int64_t>(replay_.size())) return CURL_SEEKFUNC_FAIL;
   unsent_.insert(0, replay_);
   replay_.clear();
+  sent_size_ = 0;
+  sent_ = content_size_ == 0;
   return CURL_SEEKFUNC_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <linux/sockios.h>
+#include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
@@ -249,6 +250,8 @@ void TestServer::accept() {
       if (fd >= 0) close(fd);
       return;
     }
+    const int on = 1;
+    setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
     open_.push_back(fd);
     connections_.emplace_back([this, fd, number]() -> Status {
       serve(fd, number);

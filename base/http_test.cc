@@ -2,9 +2,14 @@
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <spawn.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "base/http_server_testing.h"
@@ -211,6 +216,65 @@ TEST(Http, SendsExactlyWhatIsAsked) {
   EXPECT_EQ(
       refused.error().Message(),
       fmt::format("GET \"{}\": invalid header field value for \"Authorization\"", server.At("/").String()));
+}
+
+TEST(Http, LargeBothWays) {
+  for (const bool tls : {false, true}) {
+    TestServer server({.tls = tls});
+    const std::string body = pattern(20'000'003);
+    server.On("POST /", [](const TestRequest& request) { return TestAnswer{.body = request.body}; });
+    Client client(trusting(server));
+    for (int stream = 0; stream < 3; ++stream) {
+      StringReader source(body);
+      Request request{.method = "POST", .url = server.At("/")};
+      if (stream == 0) request.text = body;
+      if (stream > 0) request.stream = &source, request.stream_size = stream == 1 ? -1 : 20'000'003;
+      const auto response = client.Send({}, request);
+      ASSERT_TRUE(response) << response.error().Message();
+      EXPECT_EQ(response->ContentLength(), 20'000'003);
+      EXPECT_TRUE(*ReadAtMost(*response->body, 1 << 30) == body);
+    }
+  }
+}
+
+// Answers with trailers over HTTP/2 in the clear, as remote procedures are called.
+TEST(Http, Version2) {
+  char directory[] = "/tmp/http-test-XXXXXX";
+  ASSERT_TRUE(mkdtemp(directory));
+  const std::string file = std::string(directory) + "/file";
+  const std::string content = pattern(3'000'000);
+  std::ofstream(file) << content;
+  std::string host;
+  {
+    TestServer free_port;
+    host = free_port.Host();
+  }
+  const std::string port = host.substr(host.find(':') + 1), root = std::string("--htdocs=") + directory;
+  pid_t server;
+  const char* arguments[] = {"nghttpd",
+                             "--no-tls",
+                             "--address=127.0.0.1",
+                             root.c_str(),
+                             "--trailer=grpc-status: 7",
+                             "--no-content-length",
+                             port.c_str(),
+                             nullptr};
+  ASSERT_EQ(posix_spawnp(&server, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ), 0);
+
+  Options options;
+  options.version = Version::k2PriorKnowledge;
+  Client client(options);
+  Result<Response> response = Errorf("not asked yet");
+  const Request request{.method = "POST", .url = *Url::Parse("http://" + host + "/file"), .text = "five!"};
+  const Context patience = Context().WithTimeout(seconds(20));
+  while (!response && !patience.Ended()) response = client.Send(patience, request);  // until it listens
+  ASSERT_TRUE(response) << response.error().Message();
+  EXPECT_EQ(response->status_text, "200 OK");
+  EXPECT_TRUE(*ReadAtMost(*response->body, 1 << 30) == content);
+  EXPECT_EQ(response->body->Trailers().Get("grpc-status"), "7");
+  kill(server, SIGTERM);
+  waitpid(server, nullptr, 0);
+  std::filesystem::remove_all(directory);
 }
 
 TEST(Http, ReadsAnswers) {

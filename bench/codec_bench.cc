@@ -10,6 +10,7 @@
 #include <string>
 
 #include "base/codec.h"
+#include "storage/chunked/compressor/compressor.h"
 
 namespace {
 
@@ -64,17 +65,19 @@ int main(int argc, char** argv) {
   const std::string dir = mkdtemp(directory), packed = dir + "/packed";
   const std::string plain = argc > 1 ? argv[1] : dir + "/plain";
   if (argc == 1) {
-    Shell("tar -C /usr/lib -cf - x86_64-linux-gnu | head -c 600000000 >" + plain + "; test -s " + plain);
+    Shell("tar -C /usr/lib/x86_64-linux-gnu --exclude='*.a' --exclude='libLLVM*' -cf " + plain + " .");
   }
   const double size = static_cast<double>(SizeOf(plain)) / 1e6;
-  printf("%.0f MB\n%-28s %8s %8s\n", size, "", "MB/s", "ratio");
+  printf("%.0f MB\n%-30s %8s %8s\n", size, "", "MB/s", "ratio");
   const auto report = [&](const char* what, double seconds, bool with_ratio) {
-    printf("%-28s %8.0f", what, size / seconds);
+    printf("%-30s %8.0f", what, size / seconds);
     if (with_ratio) printf(" %8.3f", size * 1e6 / static_cast<double>(SizeOf(packed)));
     printf("\n");
     fflush(stdout);
   };
 
+  const auto chunked = storage::chunked::compressor::ZstdCompressor;
+  std::map<std::string, std::string> annotations;
   const struct {
     const char* what;
     const char* command;                                     // a tool, or
@@ -89,6 +92,8 @@ int main(int argc, char** argv) {
       {"zstd -11 -T0", "zstd -q -11 -T0", {}},
       {"ferrik zstd, best", nullptr,
        [](Writer& to) { return std::make_unique<codec::ZstdWriter>(to, codec::ZstdPreset::kBest); }},
+      {"ferrik zstd:chunked, fastest", nullptr, [&](Writer& to) { return *chunked(to, annotations, 1); }},
+      {"ferrik zstd:chunked", nullptr, [&](Writer& to) { return *chunked(to, annotations, {}); }},
   };
   const struct {
     const char* what;

@@ -2,6 +2,7 @@
 #include "storage/reexec_testing.h"
 
 #include "base/reexec.h"
+#include "storage/chrootarchive/chrootarchive.h"
 
 namespace storage {
 std::vector<std::pair<std::string, reexec::Entry>>& TestEntries() {
@@ -11,5 +12,6 @@ std::vector<std::pair<std::string, reexec::Entry>>& TestEntries() {
 }  // namespace storage
 
 extern "C" void RegisterTestEntries() {
+  storage::chrootarchive::RegisterEntries();
   for (const auto& [name, entry] : storage::TestEntries()) reexec::Register(name, entry);
 }

@@ -176,15 +176,13 @@ class zstdChunkedWriter : public Writer, private tar::Events {
 
   // Data, cut where the rolling checksum says so.
   Status ordinary(std::string_view data) {
-    size_t begin = 0;
-    for (size_t i = 0; i < data.size(); ++i) {
-      sum_.Roll(data[i]);
-      if (!sum_.OnSplitWithBits(kSplitBits)) continue;
-      TRY(write(data.substr(begin, i + 1 - begin)));
-      TRY(endChunk());
-      begin = i + 1;
+    while (!data.empty()) {
+      const auto [size, split] = sum_.RollToSplit(data, kSplitBits);
+      TRY(write(data.substr(0, size)));
+      if (split) TRY(endChunk());
+      data.remove_prefix(size);
     }
-    return write(data.substr(begin));
+    return {};
   }
 
   // Zeros of a hole, which begins here if none is open; `ends`: and these are its last.
