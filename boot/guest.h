@@ -6,7 +6,7 @@
 
 namespace boot {
 
-extern uint64_t sev_status_bits;  // SEV_STATUS: bit 0 SEV, 1 SEV-ES, 2 SEV-SNP
+extern "C" uint64_t sev_status_bits;  // SEV_STATUS: bit 0 SEV, 1 SEV-ES, 2 SEV-SNP
 
 extern "C" {
 

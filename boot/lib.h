@@ -96,6 +96,7 @@ void boot_warn(const char* text);
 
 extern uint64_t stub_heap_base, stub_heap_limit;  // recorded by boot_unpack_kernel or inflate_and_place_kernel
 extern uint8_t stub_heap_area[0x10000];
+extern int32_t heap_live_count;  // blocks handed out and not given back
 void* heap_alloc(int32_t size);  // 8-aligned; nullptr when it does not fit
 void heap_free(void* block);     // memory comes back only when the last live block is given back
 
@@ -141,6 +142,14 @@ int efi_vsnprintf(char* buffer, size_t size, const char* format, va_list argumen
 int efi_snprintf(char* buffer, size_t size, const char* format, ...);
 
 // ---- Processor -------------------------------------------------------------------------------------------------------
+
+struct cpu_record {
+  bool probed;
+  uint32_t vendor[3];  // 12 characters
+  uint32_t level, family, model;
+  uint32_t features[20];
+};
+extern cpu_record boot_cpu;  // filled by read_cpu_features
 
 constexpr int kFeatureTsc = 4, kFeatureRdrand = 158;  // 32 x word + bit
 void read_cpu_features();                             // runs once
