@@ -2,6 +2,8 @@
 // destroys it.
 #pragma once
 
+#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,5 +19,12 @@ class Signer {
   virtual Result<Signature> SignImageManifest(const Context& ctx, std::string_view manifest,
                                               const reference::Named& identity) = 0;
 };
+
+// Signs with the secret OpenPGP key of that fingerprint, found in the user's GnuPG home. An empty passphrase
+// is none.
+Result<std::unique_ptr<Signer>> NewSimpleSigner(const std::string& key_fingerprint, const Secret& passphrase);
+// Signs with the key of an encrypted sigstore private-key file. Without a passphrase it fails.
+Result<std::unique_ptr<Signer>> NewSigstoreSigner(const std::string& private_key_file,
+                                                  const std::optional<Secret>& passphrase);
 
 }  // namespace signature
