@@ -1,5 +1,5 @@
-// What the linker and mkpayload supply in the real image, and the assembly that an ordinary program cannot run. It does
-// not include boot.h: there all of this is constant.
+// What the linker and mkpayload supply in the real image, and the assembly that an ordinary program cannot
+// run. It does not include boot.h: there all of this is constant.
 #include "boot/testing/image.h"
 
 #include <cstring>
