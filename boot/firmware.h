@@ -14,7 +14,7 @@ namespace boot {
 
 using efi_status = uint64_t;
 using fw_address = uint64_t;
-using char16 = uint16_t;
+using char16 = char16_t;
 
 constexpr efi_status kEfiError = uint64_t{1} << 63;
 constexpr efi_status EFI_SUCCESS = 0, EFI_LOAD_ERROR = kEfiError | 1, EFI_INVALID_PARAMETER = kEfiError | 2,

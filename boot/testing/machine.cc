@@ -13,6 +13,10 @@ Machine& machine() {
 }
 }  // namespace
 
+extern "C" uint32_t efi_call_32bit(uint32_t function, const uint32_t words[8]) {
+  return machine().firmware32(function, words);
+}
+
 Machine::Machine() { current = this; }
 Machine::~Machine() { current = nullptr; }
 

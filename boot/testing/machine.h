@@ -38,6 +38,9 @@ struct Machine {
   std::function<void(uint64_t code, uint64_t argument)>
       call;  // hw::call and, throwing afterwards, hw::enter_kernel
 
+  // Calls into 32-bit firmware, when efi_firmware_is_64bit is 0.
+  std::function<uint32_t(uint32_t function, const uint32_t* words)> firmware32;
+
   std::function<void()> vmgexit;  // may read and change msr[0xc0010130]
   std::function<hw::PvalidateResult(uint64_t address, bool page_2mb, bool validate)> pvalidate;
   std::function<uint32_t(uint64_t address, bool page_2mb, uint64_t attributes)> rmpadjust;
