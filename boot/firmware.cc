@@ -89,8 +89,9 @@ efi_status protocol_with_revision(fw_address self, unsigned index, Arguments... 
   return call(function_at(self, kRevisionHead, index), self, arguments...);
 }
 
-// Stores what the firmware wrote into a slot of its own width; the slot started with a cleared upper half.
-efi_status store(efi_status status, uint64_t* to, uint64_t slot) {
+// Stores what the firmware wrote into a slot of its own width; the slot started with a cleared upper half. It
+// is looked at only here, after the call whose status is the other argument.
+efi_status store(efi_status status, uint64_t* to, const uint64_t& slot) {
   if (status == EFI_SUCCESS) *to = slot;
   return status;
 }
