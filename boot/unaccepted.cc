@@ -3,7 +3,6 @@
 
 namespace boot {
 
-efi_unaccepted_memory* unaccepted_memory_table;
 
 void accept_pending_memory(uint64_t, uint64_t) {}
 void efi_allow_unaccepted_memory() {}
