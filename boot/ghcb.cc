@@ -11,9 +11,12 @@ alignas(4096) ghcb ghcb_page;
 static uint64_t ghcb_address() { return reinterpret_cast<uint64_t>(&ghcb_page); }
 
 uint64_t ghcb_msr_request(uint64_t request) {
+  const uint64_t before = hw::read_msr(kGhcbMsr);
   hw::write_msr(kGhcbMsr, request);
   hw::vmgexit();
   const uint64_t answer = hw::read_msr(kGhcbMsr), code = request & 0xfff;
+  hw::write_msr(kGhcbMsr,
+                before);  // where the firmware's #VC handler, if it is still in charge, finds its own page
   // Answers have the next number, but for the first request, whose answer may also come unasked.
   return (answer & 0xfff) == (code == kMsrSevInfo ? code - 1 : code + 1) ? answer : 0;
 }

@@ -231,9 +231,7 @@ void snp_accept_range(uint64_t start, uint64_t end) {
 }
 
 void snp_accept_range_msr(uint64_t start, uint64_t end) {
-  const uint64_t firmware_ghcb = hw::read_msr(kGhcbMsr);
   for (; start < end; start += kPage) accept_page(start);
-  hw::write_msr(kGhcbMsr, firmware_ghcb);
 }
 
 }  // namespace boot

@@ -1,5 +1,6 @@
 // Intel confidential guests, and the acceptance of memory on whichever platform this is.
 #include "boot/guest.h"
+#include "boot/guids.h"
 #include "boot/hw.h"
 
 namespace boot {
@@ -8,8 +9,6 @@ namespace {
 constexpr uint64_t kVmcallLeaf = 0, kAcceptPageLeaf = 6;
 constexpr uint64_t kExposedRegisters = 0xffcc;  // RDX, RBX, RSI, RDI, R8 to R15
 constexpr uint64_t kIoInstruction = 30;
-constexpr efi_guid kUnacceptedMemoryTable{
-    0xd5d1de3c, 0x105c, 0x44f9, {0x9e, 0xa9, 0xbc, 0xef, 0x98, 0x12, 0x00, 0x31}};
 
 bool is_tdx_guest() {
   const hw::Cpuid leaf = hw::cpuid(0x21);
