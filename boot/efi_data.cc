@@ -1,15 +1,14 @@
-// Firmware data that the kernel wants and cannot ask for later. None of it stops the boot.
+// What the firmware knows and the kernel wants: random bytes, the secure-boot state, the TPM's event log,
+// option ROMs and device properties. All of it is optional: a step that fails says so, and the boot goes on.
 #include "boot/efi.h"
-#include "boot/guids.h"
-#include "boot/hw.h"
 
 namespace boot {
 namespace {
 
 constexpr efi_guid kRng{0x3152bca5, 0xeade, 0x433d, {0x86, 0x2e, 0xc0, 0x1c, 0xdc, 0x29, 0x1f, 0x44}};
-constexpr efi_guid kRngRaw{0xe43176d7, 0xb6e8, 0x4827, {0xb7, 0x84, 0x7f, 0xfd, 0xc4, 0xb6, 0x85, 0x61}};
-constexpr efi_guid kRandomSeedTable{
-    0x1ce1e5bc, 0x7ceb, 0x42f2, {0x81, 0xe5, 0x8a, 0xad, 0xf1, 0x80, 0xf5, 0x7b}};
+constexpr efi_guid kRawAlgorithm{
+    0xe43176d7, 0xb6e8, 0x4827, {0xb7, 0x84, 0x7f, 0xfd, 0xc4, 0xb6, 0x85, 0x61}};
+constexpr efi_guid kSeedTable{0x1ce1e5bc, 0x7ceb, 0x42f2, {0x81, 0xe5, 0x8a, 0xad, 0xf1, 0x80, 0xf5, 0x7b}};
 constexpr efi_guid kGlobalVariable{
     0x8be4df61, 0x93ca, 0x11d2, {0xaa, 0x0d, 0x00, 0xe0, 0x98, 0x03, 0x2b, 0x8c}};
 constexpr efi_guid kShimVariable{
@@ -23,293 +22,242 @@ constexpr efi_guid kEventLogTable{
 constexpr efi_guid kAppleProperties{
     0x91bd12fe, 0xf6c3, 0x44fb, {0xa5, 0xb7, 0x51, 0x22, 0xab, 0x30, 0x3a, 0xe0}};
 
-template <typename T>
-T* allocate(efi_memory_type type, uint64_t size) {
-  void* memory;
-  return fw::allocate_pool(type, size, &memory) ? nullptr : static_cast<T*>(memory);
-}
-
-const char16* name16(const char16_t* text) { return reinterpret_cast<const char16*>(text); }
-
-// ---- Random seed
-// -----------------------------------------------------------------------------------------------
+// ---- Random seed --------------------------------------------------------------------------------
 
 struct linux_efi_random_seed {
   uint32_t size;
   uint8_t bits[];
 };
+constexpr uint32_t kSeedFromProtocol = 32, kLongestEarlierSeed = 512;
+constexpr char16 kSeedVariable[] = u"RandomSeed";
 
-constexpr uint32_t kProtocolBytes = 32, kMaxEarlierSeed = 512;
-
-bool fill_from_protocol(fw_address rng, uint8_t* bits) {
-  efi_status status = fw::get_random(rng, &kRngRaw, kProtocolBytes, bits);
-  if (status == EFI_UNSUPPORTED) status = fw::get_random(rng, nullptr, kProtocolBytes, bits);
-  return status == EFI_SUCCESS;
+efi_status read_protocol_seed(fw_address rng, uint8_t* to) {
+  const efi_status status = fw::get_random(rng, &kRawAlgorithm, kSeedFromProtocol, to);
+  return status == EFI_UNSUPPORTED ? fw::get_random(rng, nullptr, kSeedFromProtocol, to) : status;
 }
 
-// A seed that was used must never be used again, so it counts only when it could be deleted.
-uint32_t take_from_variable(uint32_t planned, uint8_t* bits) {
-  const char16* name = name16(u"RandomSeed");
-  uint64_t size = planned;
-  if (fw::get_variable(name, kRandomSeedTable, nullptr, &size, bits) == EFI_SUCCESS &&
-      fw::set_variable(name, kRandomSeedTable, 0, 0, nullptr) == EFI_SUCCESS)
-    return size;
-  mem_fill(bits, 0, planned);
-  return 0;
+// A seed is good for one boot only: it counts when it could be deleted.
+bool take_variable_seed(uint64_t size, uint8_t* to) {
+  if (fw::get_variable(kSeedVariable, kSeedTable, nullptr, &size, to) == EFI_SUCCESS &&
+      fw::set_variable(kSeedVariable, kSeedTable, 0, 0, nullptr) == EFI_SUCCESS)
+    return true;
+  mem_fill(to, 0, size);
+  return false;
 }
 
-uint32_t size_of_seed_variable() {
-  uint64_t size = 0;
-  const efi_status status =
-      fw::get_variable(name16(u"RandomSeed"), kRandomSeedTable, nullptr, &size, nullptr);
-  return status == EFI_BUFFER_TOO_SMALL ? size : 0;
-}
-
-// ---- TPM event log
-// --------------------------------------------------------------------------------------------------
-
-enum log_format : uint32_t { kTcg12 = 1, kCryptoAgile = 2 };
+// ---- TPM event log ------------------------------------------------------------------------------
 
 struct linux_efi_tpm_eventlog {
   uint32_t size, final_events_preboot_size;
   uint8_t version;
   uint8_t log[];
 };
+constexpr uint32_t kFormat12 = 1, kFormat2 = 2;
 
-struct PACKED tcg12_event {
+struct PACKED first_event {  // in the TCG 1.2 form, also in logs of the newer one
   uint32_t pcr, type;
   uint8_t digest[20];
   uint32_t size;
-  uint8_t data[];
-};
-static_assert(sizeof(tcg12_event) == 32);
-
-struct PACKED spec_id_event {
-  char signature[16];
-  uint32_t platform;
-  uint8_t version_minor, version_major, errata, uint_size;
+  uint8_t signature[16];
+  uint8_t versions[8];
   uint32_t algorithm_count;
-  struct PACKED algorithm {
-    uint16_t id, digest_size;
+  struct PACKED {
+    uint16_t id, size;
   } algorithms[];
 };
 
-struct PACKED agile_event {
-  uint32_t pcr, type, digest_count;
-  uint8_t digests[];
-};
-
-const spec_id_event* spec_id_of(const void* first_entry) {
+bool is_spec_id(const first_event& first) {
   constexpr uint32_t kNoAction = 3;
-  auto* entry = static_cast<const tcg12_event*>(first_entry);
-  auto* spec_id = reinterpret_cast<const spec_id_event*>(entry->data);
-  static constexpr uint8_t kNoDigest[sizeof(entry->digest)] = {};
-  if (entry->pcr || entry->type != kNoAction || mem_equal(entry->digest, kNoDigest, sizeof(kNoDigest)))
-    return nullptr;
-  return mem_equal(spec_id->signature, "Spec ID Event03", 16) == 0 ? spec_id : nullptr;
+  if (first.pcr || first.type != kNoAction || mem_equal(first.signature, "Spec ID Event03", 16)) return false;
+  for (uint8_t byte : first.digest)
+    if (byte) return false;
+  return true;
 }
 
-// 0: not an event that can be understood.
-uint32_t efi_tpm_event_size(const void* event_address, const void* first_entry) {
-  const spec_id_event* spec_id = spec_id_of(first_entry);
-  auto* event = static_cast<const agile_event*>(event_address);
-  const uint32_t count = event->digest_count;
-  if (!spec_id || !count || spec_id->algorithm_count != count) return 0;
+// Bytes of one event of a crypto-agile log, 0 when it makes no sense. The log's first event says how long
+// digests are.
+uint64_t efi_tpm_event_size(uint64_t event, uint64_t log) {
+  struct PACKED event_head {
+    uint32_t pcr, type, digest_count;
+  };
+  const auto& first = *reinterpret_cast<const first_event*>(log);
+  const auto& head = *reinterpret_cast<const event_head*>(event);
+  if (!is_spec_id(first) || !first.algorithm_count || first.algorithm_count != head.digest_count) return 0;
 
-  const uint8_t* at = event->digests;
-  for (uint32_t i = 0; i < count; ++i) {
-    uint16_t id;
-    memcpy(&id, at, sizeof(id));
-    uint32_t known = 0;
-    while (known < count && spec_id->algorithms[known].id != id) ++known;
-    if (known == count) return 0;
-    at += sizeof(id) + spec_id->algorithms[known].digest_size;
+  uint64_t at = event + sizeof(head);
+  for (uint32_t digest = 0; digest < head.digest_count; ++digest) {
+    const uint16_t id = *reinterpret_cast<const uint16_t*>(at);
+    uint32_t i = 0;
+    while (i < first.algorithm_count && first.algorithms[i].id != id) ++i;
+    if (i == first.algorithm_count) return 0;
+    at += sizeof(id) + first.algorithms[i].size;
   }
-  uint32_t data_size;
-  memcpy(&data_size, at, sizeof(data_size));
-  if (!event->type && !data_size) return 0;
-  return at + sizeof(data_size) + data_size - reinterpret_cast<const uint8_t*>(event);
+  const uint32_t data_size = *reinterpret_cast<const uint32_t*>(at);
+  if (!head.type && !data_size) return 0;
+  return at + sizeof(data_size) + data_size - event;
 }
 
 struct event_log {
-  log_format format;
-  uint64_t location, last_entry;
-  uint64_t final_events;  // a table of what was measured since the log was first asked for, or 0
+  uint32_t format;
+  uint64_t location = 0, last_entry = 0;
+  uint64_t final_events = 0;  // a table of events since the log was first asked for; 0: none
 };
 
 bool find_event_log(event_log* log) {
   fw_address protocol;
   bool truncated;
-  *log = {kCryptoAgile, 0, 0, 0};
-  const auto get = [&] {
-    return fw::get_event_log(protocol, log->format, &log->location, &log->last_entry, &truncated) ==
-               EFI_SUCCESS &&
+  const auto read = [&](uint32_t format) {
+    log->format = format;
+    log->location = log->last_entry = 0;
+    return fw::get_event_log(protocol, format, &log->location, &log->last_entry, &truncated) == EFI_SUCCESS &&
            log->location;
   };
   if (fw::locate_protocol(kTcg2, &protocol) == EFI_SUCCESS) {
-    if (get()) {
-      log->final_events = efi_get_config_table(kTcg2FinalEvents);
-      return true;
-    }
-    log->format = kTcg12;
-    return get();
+    if (!read(kFormat2)) return read(kFormat12);
+    log->final_events = efi_get_config_table(kTcg2FinalEvents);
+    return true;
   }
-  if (fw::locate_protocol(kCcMeasurement, &protocol) || !get()) return false;
+  if (fw::locate_protocol(kCcMeasurement, &protocol) != EFI_SUCCESS || !read(kFormat2)) return false;
   log->final_events = efi_get_config_table(kCcFinalEvents);
   return true;
 }
 
-uint32_t size_of(const event_log& log) {
+uint64_t log_size(const event_log& log) {
   if (!log.last_entry) return 0;
-  const void* last = hw::physical(log.last_entry);
-  const uint32_t last_size = log.format == kTcg12
-                                 ? sizeof(tcg12_event) + static_cast<const tcg12_event*>(last)->size
-                                 : efi_tpm_event_size(last, hw::physical(log.location));
+  const uint64_t last_size = log.format == kFormat12
+                                 ? 32 + *reinterpret_cast<const uint32_t*>(log.last_entry + 28)
+                                 : efi_tpm_event_size(log.last_entry, log.location);
   return log.last_entry - log.location + last_size;
 }
 
-uint32_t size_of_final_events(const event_log& log) {
+uint32_t final_events_size(const event_log& log) {
   if (!log.final_events) return 0;
-  const auto count = int32_t(hw::at<uint64_t>(log.final_events + 8));
-  uint32_t total = 0;
+  constexpr uint64_t kHead = 16;  // version, number of events
+  const auto count = int32_t(*reinterpret_cast<const uint64_t*>(log.final_events + 8));
+  uint64_t size = 0;
   for (int32_t i = 0; i < count; ++i) {
-    const uint32_t size =
-        efi_tpm_event_size(hw::physical(log.final_events + 16 + total), hw::physical(log.location));
-    if (!size) break;
-    total += size;
+    const uint64_t event_size = efi_tpm_event_size(log.final_events + kHead + size, log.location);
+    if (!event_size) break;
+    size += event_size;
   }
-  return total;
+  return size;
 }
 
-// ---- PCI option ROMs
-// ------------------------------------------------------------------------------------------------------
+// ---- PCI option ROMs ----------------------------------------------------------------------------
 
 struct pci_setup_rom {
-  setup_data head;
+  setup_data header;
   uint16_t vendor, devid;
-  uint32_t reserved;
+  uint32_t unused;
   uint64_t pcilen, segment, bus, device, function;
   uint8_t romdata[];
 };
 static_assert(sizeof(pci_setup_rom) == 64);
+constexpr uint64_t kLargestRom = 0x1000000;
 
-bool identify(fw_address pci, pci_setup_rom* rom) {
-  if (fw::pci_read16(pci, 0, &rom->vendor)) {
-    efi_log(EFI_ERROR "Failed to read rom->vendor\n");
-    return false;
-  }
-  if (fw::pci_read16(pci, 2, &rom->devid)) {
-    efi_log(EFI_ERROR "Failed to read rom->devid\n");
-    return false;
-  }
-  return fw::pci_location(pci, &rom->segment, &rom->bus, &rom->device, &rom->function) == EFI_SUCCESS;
-}
-
-void preserve_rom(boot_params* params, fw_address pci) {
-  constexpr uint64_t kMaxRom = 16 << 20;
-  const uint64_t size = fw::pci_rom_size(pci);
+// nullptr: there is none, or it cannot be read.
+pci_setup_rom* copy_rom(fw_address pci) {
   const void* image = fw::pci_rom_image(pci);
-  if (!image || !size || size > kMaxRom) return;
-  auto* rom = allocate<pci_setup_rom>(EfiLoaderData, sizeof(pci_setup_rom) + size);
-  if (!rom) {
+  const uint64_t size = fw::pci_rom_size(pci);
+  if (!image || !size || size > kLargestRom) return nullptr;
+  void* memory;
+  if (fw::allocate_pool(EfiLoaderData, sizeof(pci_setup_rom) + size, &memory) != EFI_SUCCESS) {
     efi_log(EFI_ERROR "Failed to allocate memory for 'rom'\n");
-    return;
+    return nullptr;
   }
-  mem_fill(rom, 0, sizeof(*rom));
-  rom->head.type = kSetupPci;
-  rom->head.len = sizeof(*rom) - sizeof(setup_data) + size;
+  mem_fill(memory, 0, sizeof(pci_setup_rom));
+  auto* rom = static_cast<pci_setup_rom*>(memory);
+  rom->header = {
+      .next = 0, .type = kSetupPci, .len = uint32_t(sizeof(pci_setup_rom) - sizeof(setup_data) + size)};
   rom->pcilen = size;
-  if (!identify(pci, rom)) {
-    fw::free_pool(rom);
-    return;
+  constexpr uint32_t kVendorId = 0, kDeviceId = 2;
+  if (fw::pci_read16(pci, kVendorId, &rom->vendor) != EFI_SUCCESS) {
+    efi_log(EFI_ERROR "Failed to read rom->vendor\n");
+  } else if (fw::pci_read16(pci, kDeviceId, &rom->devid) != EFI_SUCCESS) {
+    efi_log(EFI_ERROR "Failed to read rom->devid\n");
+  } else if (fw::pci_location(pci, &rom->segment, &rom->bus, &rom->device, &rom->function) == EFI_SUCCESS) {
+    memcpy(rom->romdata, image, size);
+    return rom;
   }
-  memcpy(rom->romdata, image, size);
-  append_setup_data(params, &rom->head);
+  fw::free_pool(rom);
+  return nullptr;
 }
 
-// A boolean variable of one byte.
-efi_status read_flag(const char16_t* name, const efi_guid& vendor, uint8_t* value,
-                     uint32_t* attributes = nullptr) {
-  uint64_t size = 1;
-  return fw::get_variable(name16(name), vendor, attributes, &size, value);
+bool variable_is_one(const char16* name) {
+  uint8_t value = 0;
+  uint64_t size = sizeof(value);
+  return fw::get_variable(name, kGlobalVariable, nullptr, &size, &value) == EFI_SUCCESS && value == 1;
 }
 
 }  // namespace
 
-void append_setup_data(boot_params* params, setup_data* record) {
-  uint64_t last = 0;
-  for (uint64_t at = params->hdr.setup_data; at; at = hw::at<setup_data>(at).next) last = at;
-  const auto address = reinterpret_cast<uint64_t>(record);
-  if (last) {
-    hw::at<setup_data>(last).next = address;
-  } else {
-    params->hdr.setup_data = address;
-  }
-}
-
 efi_status efi_rng_bytes(uint64_t size, void* buffer) {
   fw_address rng;
-  if (const efi_status status = fw::locate_protocol(kRng, &rng)) return status;
-  return fw::get_random(rng, nullptr, size, buffer);
+  const efi_status status = fw::locate_protocol(kRng, &rng);
+  return status == EFI_SUCCESS ? fw::get_random(rng, nullptr, size, buffer) : status;
 }
 
 void efi_collect_rng_seed() {
   fw_address rng = 0;
-  fw::locate_protocol(kRng, &rng);
-  const uint32_t variable_size = size_of_seed_variable();
-  const uint32_t planned = (rng ? kProtocolBytes : 0) + variable_size;
-  if (!planned) return;
+  uint64_t protocol_size = 0, variable_size = 0;
+  if (fw::locate_protocol(kRng, &rng) == EFI_SUCCESS) protocol_size = kSeedFromProtocol;
+  if (fw::get_variable(kSeedVariable, kSeedTable, nullptr, &variable_size, nullptr) != EFI_BUFFER_TOO_SMALL)
+    variable_size = 0;
+  if (!protocol_size && !variable_size) return;
 
-  auto* earlier = reinterpret_cast<linux_efi_random_seed*>(efi_get_config_table(kRandomSeedTable));
-  const uint32_t earlier_size = earlier && earlier->size <= kMaxEarlierSeed ? earlier->size : 0;
-  const auto keep_earlier = [&] {
-    if (earlier) efi_log(EFI_WARNING "Retaining bootloader-supplied seed only");
-  };
+  auto* earlier = reinterpret_cast<linux_efi_random_seed*>(efi_get_config_table(kSeedTable));
+  const bool appended = earlier && earlier->size <= kLongestEarlierSeed;
+  const uint64_t planned = protocol_size + variable_size + (appended ? earlier->size : 0);
 
-  const uint64_t total = sizeof(linux_efi_random_seed) + uint64_t{planned} + earlier_size;
-  auto* seed = allocate<linux_efi_random_seed>(EfiACPIReclaimMemory, total);
-  if (!seed) {
+  void* memory;
+  if (fw::allocate_pool(EfiACPIReclaimMemory, sizeof(linux_efi_random_seed) + planned, &memory) !=
+      EFI_SUCCESS) {
     efi_log(EFI_WARNING "Failed to allocate memory for RNG seed.\n");
-    return keep_earlier();
-  }
-  uint32_t size = 0;
-  if (rng && fill_from_protocol(rng, seed->bits)) size = kProtocolBytes;
-  if (variable_size) size += take_from_variable(variable_size, seed->bits + size);
-
-  if (size) {
-    if (earlier_size) memcpy(seed->bits + size, earlier->bits, earlier_size);
-    seed->size = size + earlier_size;
-    if (fw::install_configuration_table(kRandomSeedTable, seed) == EFI_SUCCESS) {
-      if (earlier_size) {
-        mem_fill(earlier->bits, 0, earlier_size);
-        fw::free_pool(earlier);
+  } else {
+    auto* seed = static_cast<linux_efi_random_seed*>(memory);
+    mem_fill(seed, 0, sizeof(*seed) + planned);
+    uint32_t size = 0;
+    if (protocol_size && read_protocol_seed(rng, seed->bits) == EFI_SUCCESS) size += protocol_size;
+    if (variable_size && take_variable_seed(variable_size, seed->bits + size)) size += variable_size;
+    if (size) {
+      if (appended) {
+        memcpy(seed->bits + size, earlier->bits, earlier->size);
+        size += earlier->size;
       }
-      return;
+      seed->size = size;
+      if (fw::install_configuration_table(kSeedTable, seed) == EFI_SUCCESS) {
+        if (appended) {
+          mem_fill(earlier->bits, 0, earlier->size);
+          fw::free_pool(earlier);
+        }
+        return;
+      }
     }
+    mem_fill(seed, 0, sizeof(*seed) + planned);
+    fw::free_pool(seed);
+    efi_log(EFI_WARNING "Failed to obtain seed from EFI_RNG_PROTOCOL or EFI variable\n");
   }
-  mem_fill(seed, 0, total);
-  fw::free_pool(seed);
-  efi_log(EFI_WARNING "Failed to obtain seed from EFI_RNG_PROTOCOL or EFI variable\n");
-  keep_earlier();
+  if (earlier) efi_log(EFI_WARNING "Retaining bootloader-supplied seed only");
 }
 
 secure_boot_state efi_read_secure_boot_state() {
-  uint8_t secure_boot = 0, setup_mode = 0, shim_disabled = 0;
-  const efi_status status = read_flag(u"SecureBoot", kGlobalVariable, &secure_boot);
+  uint8_t value = 0;
+  uint64_t size = sizeof(value);
+  const efi_status status = fw::get_variable(u"SecureBoot", kGlobalVariable, nullptr, &size, &value);
   if (status == EFI_NOT_FOUND) return kSecureBootDisabled;
-  if (status) {
+  if (status != EFI_SUCCESS) {
     efi_log(EFI_ERROR "Could not determine UEFI Secure Boot status.\n");
     return kSecureBootUnknown;
   }
-  if (read_flag(u"SetupMode", kGlobalVariable, &setup_mode)) setup_mode = 0;
-  if (!secure_boot || setup_mode == 1) return kSecureBootDisabled;
+  if (!value || variable_is_one(u"SetupMode")) return kSecureBootDisabled;
 
-  // The user may switch the shim's checks off. A variable that outlives a reset could have been written by
-  // anybody.
+  // Whoever controls the machine may have told the loader not to check. Only the loader can set a volatile
+  // variable.
   constexpr uint32_t kNonVolatile = 1;
-  uint32_t attributes = 0;
-  if (read_flag(u"MokSBStateRT", kShimVariable, &shim_disabled, &attributes) == EFI_SUCCESS &&
-      !(attributes & kNonVolatile) && shim_disabled == 1)
+  uint32_t attributes;
+  size = sizeof(value);
+  if (fw::get_variable(u"MokSBStateRT", kShimVariable, &attributes, &size, &value) == EFI_SUCCESS &&
+      !(attributes & kNonVolatile) && value == 1)
     return kSecureBootDisabled;
   efi_log(EFI_INFO "UEFI Secure Boot is enabled.\n");
   return kSecureBootEnabled;
@@ -318,41 +266,42 @@ secure_boot_state efi_read_secure_boot_state() {
 void efi_copy_tpm_event_log() {
   event_log log;
   if (!find_event_log(&log)) return;
-  const uint32_t size = size_of(log);
-  const uint64_t total = sizeof(linux_efi_tpm_eventlog) + uint64_t{size};
-  auto* table = allocate<linux_efi_tpm_eventlog>(EfiLoaderData, total);
-  if (!table) {
+  const uint64_t size = log_size(log);
+  void* memory;
+  if (fw::allocate_pool(EfiLoaderData, sizeof(linux_efi_tpm_eventlog) + size, &memory) != EFI_SUCCESS) {
     efi_log(EFI_ERROR "Unable to allocate memory for event log\n");
     return;
   }
-  mem_fill(table, 0, total);
+  mem_fill(memory, 0, sizeof(linux_efi_tpm_eventlog) + size);
+  auto* table = static_cast<linux_efi_tpm_eventlog*>(memory);
   table->size = size;
-  table->final_events_preboot_size = size_of_final_events(log);
+  table->final_events_preboot_size = final_events_size(log);
   table->version = log.format;
-  memcpy(table->log, hw::physical(log.location), size);
-  if (fw::install_configuration_table(kEventLogTable, table)) fw::free_pool(table);
+  memcpy(table->log, reinterpret_cast<const void*>(log.location), size);
+  if (fw::install_configuration_table(kEventLogTable, table) != EFI_SUCCESS) fw::free_pool(table);
 }
 
 void efi_preserve_pci_roms(boot_params* params) {
   uint64_t size = 0;
-  if (fw::locate_handles(kPciIo, &size, nullptr) != EFI_BUFFER_TOO_SMALL) return;
+  efi_status status = fw::locate_handles(kPciIo, &size, nullptr);
+  if (status != EFI_BUFFER_TOO_SMALL) return;
   void* handles;
-  if (fw::allocate_pool(EfiLoaderData, size, &handles)) {
+  if (fw::allocate_pool(EfiLoaderData, size, &handles) != EFI_SUCCESS) {
     efi_log(EFI_ERROR "Failed to allocate memory for 'pci_handle'\n");
     return;
   }
-  if (fw::locate_handles(kPciIo, &size, handles)) size = 0;
-  for (uint64_t i = 0; i < fw::handle_count(size); ++i) {
-    fw_address pci = 0;
-    if (fw::handle_protocol(fw::handle_at(handles, i), kPciIo, &pci) == EFI_SUCCESS && pci)
-      preserve_rom(params, pci);
+  status = fw::locate_handles(kPciIo, &size, handles);
+  for (uint64_t i = 0; status == EFI_SUCCESS && i < fw::handle_count(size); ++i) {
+    fw_address pci;
+    if (fw::handle_protocol(fw::handle_at(handles, i), kPciIo, &pci) != EFI_SUCCESS || !pci) continue;
+    if (pci_setup_rom* rom = copy_rom(pci)) append_setup_data(params, &rom->header);
   }
   fw::free_pool(handles);
 }
 
 void efi_attach_apple_properties(boot_params* params) {
   fw_address properties;
-  if (fw::locate_protocol(kAppleProperties, &properties)) return;
+  if (fw::locate_protocol(kAppleProperties, &properties) != EFI_SUCCESS) return;
   if (fw::apple_properties_version(properties) != 0x10000) {
     efi_log(EFI_ERROR "Unsupported properties proto version\n");
     return;
@@ -360,20 +309,33 @@ void efi_attach_apple_properties(boot_params* params) {
   uint64_t size = 0;
   fw::apple_properties_get_all(properties, nullptr, &size);
   if (!size) return;
-  for (;;) {
-    auto* record = allocate<setup_data>(EfiLoaderData, sizeof(setup_data) + size);
-    if (!record) {
+
+  setup_data* record;
+  efi_status status;
+  do {
+    void* memory;
+    if (fw::allocate_pool(EfiLoaderData, sizeof(setup_data) + size, &memory) != EFI_SUCCESS) {
       efi_log(EFI_ERROR "Failed to allocate memory for 'properties'\n");
       return;
     }
-    const efi_status status = fw::apple_properties_get_all(properties, record + 1, &size);
-    if (!status) {
-      *record = {0, kSetupAppleProperties, uint32_t(size)};
-      return append_setup_data(params, record);
-    }
-    fw::free_pool(record);  // never hand on what the firmware did not write
-    if (status != EFI_BUFFER_TOO_SMALL) return;
+    record = static_cast<setup_data*>(memory);
+    status = fw::apple_properties_get_all(properties, record + 1, &size);
+    if (status != EFI_SUCCESS) fw::free_pool(record);
+  } while (status == EFI_BUFFER_TOO_SMALL);
+  if (status != EFI_SUCCESS) return;  // what the record holds is not properties
+  *record = {.next = 0, .type = kSetupAppleProperties, .len = uint32_t(size)};
+  append_setup_data(params, record);
+}
+
+void append_setup_data(boot_params* params, setup_data* record) {
+  const auto address = reinterpret_cast<uint64_t>(record);
+  if (!params->hdr.setup_data) {
+    params->hdr.setup_data = address;
+    return;
   }
+  auto* last = reinterpret_cast<setup_data*>(params->hdr.setup_data);
+  while (last->next) last = reinterpret_cast<setup_data*>(last->next);
+  last->next = address;
 }
 
 }  // namespace boot

@@ -1,29 +1,17 @@
-// Entries from firmware, and calls into 32-bit firmware ("mixed mode"): there the stub runs in 64-bit mode all the same
-// and drops back to the firmware's own mode, tables and segments for every call.
-//
-// Everything here lies below 4 GB in mixed mode. The 32-bit code finds data by its own address.
-#include "boot/boot_params.h"
-
-#define EFER 0xc0000080
-
-// efi32_boot_state
-#define FIRMWARE_GDT 0
-#define FIRMWARE_IDT 10
-#define FIRMWARE_CS 20
-#define FIRMWARE_DS 22
-#define IMAGE_HANDLE 24
-#define SYSTEM_TABLE 28
-#define BOOT_PARAMS 32
-#define FIRST_STACK 36
+// Where firmware and EFI boot loaders enter, and how 64-bit code calls 32-bit firmware ("mixed mode"): the state that
+// firmware left is kept, and for each call the processor goes back to it. All 32-bit code finds the image by its own
+// address.
 
 	.text
-	.code32
-	.globl efi_pe32_entry, efi_handover_entry_32, efi_handover_entry_64, efi_mixed_mode_continue, efi_call_32bit
-	.hidden efi_pe32_entry, efi_handover_entry_32, efi_handover_entry_64, efi_mixed_mode_continue, efi_call_32bit
+	.globl efi_pe32_entry, efi_handover_entry_32, efi_handover_entry_64, efi_mixed_mode_continue
+	.hidden efi_pe32_entry, efi_handover_entry_32, efi_handover_entry_64, efi_mixed_mode_continue
 
-// On the stack: return address, image handle, system table, boot parameters.
+// ---- 32-bit entries -----------------------------------------------------------------------------
+	.code32
+
+// The 32-bit handover entry: (image, system table, boot parameters). The 64-bit one lies exactly 0x200 behind it.
+	.balign 16
 efi_handover_entry_32:
-	cld
 	call 1f
 1:	popl %ebx
 	leal (zero_area_start - 1b)(%ebx), %edi
@@ -31,27 +19,25 @@ efi_handover_entry_32:
 	subl %edi, %ecx
 	shrl $2, %ecx
 	xorl %eax, %eax
+	cld
 	rep stosl
-	movl 4(%esp), %ecx
-	movl 8(%esp), %edx
-	movl 12(%esp), %esi
+	popl %eax				// the return address
+	popl %ecx
+	popl %edx
+	popl %esi
 	jmp efi_entry_32
 
 	.org efi_handover_entry_32 + 0x200
 	.code64
-// RDI, RSI, RDX: image handle, system table, boot parameters. Some loaders jump here, so the stack may be anywhere.
+// The 64-bit handover entry, in the ordinary calling convention but reached by jumps with any stack alignment.
 efi_handover_entry_64:
-	cld
 	andq $~15, %rsp
 	call efi_handover_start
-	ud2
-
 	.code32
-// On the stack: return address, image handle, system table.
+
+// The entry for firmware that loads this file as a 32-bit application: (image, system table).
 efi_pe32_entry:
-	pushl %ebx
 	call check_cpu_long_mode
-	popl %ebx
 	testl %eax, %eax
 	jz 1f
 	movl $0x80000003, %eax			// EFI_UNSUPPORTED
@@ -60,52 +46,51 @@ efi_pe32_entry:
 	movl 8(%esp), %edx
 	xorl %esi, %esi
 
-// ECX, EDX, ESI: image handle, system table, boot parameters or 0.
+// ECX: image, EDX: system table, ESI: boot parameters or 0.
 efi_entry_32:
+	cli
 	call 1f
 1:	popl %ebx
 	leal (efi32_boot_state - 1b)(%ebx), %edi
-	movl %ecx, IMAGE_HANDLE(%edi)
-	movl %edx, SYSTEM_TABLE(%edi)
-	movl %esi, BOOT_PARAMS(%edi)
-	sgdtl FIRMWARE_GDT(%edi)
-	sidtl FIRMWARE_IDT(%edi)
-	movw %cs, FIRMWARE_CS(%edi)
-	movw %ds, FIRMWARE_DS(%edi)
+	sgdtl STATE_GDT(%edi)
+	sidtl STATE_IDT(%edi)
+	movw %cs, STATE_CS(%edi)
+	movw %ds, STATE_DS(%edi)
+	movl %ecx, STATE_IMAGE(%edi)
+	movl %edx, STATE_SYSTEM_TABLE(%edi)
+	movl %esi, STATE_PARAMS(%edi)
 	movb $0, (efi_firmware_is_64bit - 1b)(%ebx)
-
-	// boot_entry_32 uses no more of the page than one word as its first stack.
-	testl %esi, %esi
-	jnz 2f
-	leal (FIRST_STACK - BP_SCRATCH)(%edi), %esi
-2:	cli
 	movl %cr0, %eax
 	btrl $31, %eax				// PG
 	movl %eax, %cr0
-	leal (boot_entry_32 - 1b)(%ebx), %eax
-	jmp *%eax
+	leal (STATE_SCRATCH - BP_SCRATCH)(%edi), %esi	// all that boot_entry_32 wants of a page
+	jmp boot_entry_32
 
+// ---- 64-bit code --------------------------------------------------------------------------------
 	.code64
+
 efi_mixed_mode_continue:
-	movl %esp, %esp				// the upper half is undefined after 32-bit mode
-	movl (efi32_boot_state + IMAGE_HANDLE)(%rip), %edi
-	movl (efi32_boot_state + SYSTEM_TABLE)(%rip), %esi
-	movl (efi32_boot_state + BOOT_PARAMS)(%rip), %edx
+	movl %esp, %esp				// 32-bit mode leaves the upper half undefined
 	andq $~15, %rsp
+	leaq efi32_boot_state(%rip), %rax
+	movl STATE_IMAGE(%rax), %edi
+	movl STATE_SYSTEM_TABLE(%rax), %esi
+	movl STATE_PARAMS(%rax), %edx
 	testl %edx, %edx
 	jz 1f
 	call efi_stub_entry
-1:	movl %edi, %ecx				// the firmware's calling convention
+1:	movl %edi, %ecx				// the firmware's own calling convention
 	movl %esi, %edx
 	subq $32, %rsp
 	call efi_image_entry
-	ud2
 
-// uint32_t efi_call_32bit(uint32_t function, const uint32_t arguments[8])
+// efi_call_32bit(EDI: function, RSI: eight words of arguments). Everything that the function sees lies below 4 GB.
+	.globl efi_call_32bit
+	.hidden efi_call_32bit
 efi_call_32bit:
 	pushq %rbp
 	pushq %rbx
-	pushq %r12				// lost in legacy mode, like all registers that it does not have
+	pushq %r12				// these four need not survive 32-bit mode
 	pushq %r13
 	pushq %r14
 	pushq %r15
@@ -116,37 +101,41 @@ efi_call_32bit:
 	movl %ss, %eax
 	pushq %rax
 
-	// From the top: eight argument words, this side's GDT and IDT.
+	// On the stack: the arguments, then the tables to come back to.
 	subq $64, %rsp
-	movl %edi, %ebp
-	movq %rsp, %rdi
-	movl $4, %ecx
-	rep movsq
+	movq (%rsi), %rax
+	movq %rax, (%rsp)
+	movq 8(%rsi), %rax
+	movq %rax, 8(%rsp)
+	movq 16(%rsi), %rax
+	movq %rax, 16(%rsp)
+	movq 24(%rsi), %rax
+	movq %rax, 24(%rsp)
 	sgdt 32(%rsp)
-	sidt 42(%rsp)
+	sidt 48(%rsp)
 
-	leaq efi32_boot_state(%rip), %rdx
-	lidt FIRMWARE_IDT(%rdx)
-	lgdt FIRMWARE_GDT(%rdx)
-	movzwl FIRMWARE_DS(%rdx), %ebx
-	movzwl FIRMWARE_CS(%rdx), %eax
+	leaq 1f(%rip), %rbx
+	leaq efi32_boot_state(%rip), %rbp
+	lidt STATE_IDT(%rbp)
+	lgdt STATE_GDT(%rbp)
+	movzwl STATE_DS(%rbp), %edx
+	movzwl STATE_CS(%rbp), %eax
 	pushq %rax
 	leaq efi_enter_32(%rip), %rax
 	pushq %rax
 	lretq
-return_64:
-	movl %esp, %esp				// as above
-	movl %ebx, %eax
+1:	movl %esp, %esp				// as above
 	addq $64, %rsp
-	popq %rcx
-	movl %ecx, %ss
-	popq %rcx
-	movl %ecx, %es
-	popq %rcx
-	movl %ecx, %ds
-	xorl %ecx, %ecx
-	movl %ecx, %fs
-	movl %ecx, %gs
+	movl %edi, %eax				// the result
+	popq %rbx
+	movl %ebx, %ss
+	popq %rbx
+	movl %ebx, %es
+	popq %rbx
+	movl %ebx, %ds
+	xorl %ebx, %ebx
+	movl %ebx, %fs
+	movl %ebx, %gs
 	popq %r15
 	popq %r14
 	popq %r13
@@ -156,55 +145,58 @@ return_64:
 	ret
 
 	.code32
-// EBP: function, EBX: data selector, ESP: the block above.
 efi_enter_32:
-	movl %ebx, %ds
-	movl %ebx, %es
-	movl %ebx, %fs
-	movl %ebx, %gs
-	movl %ebx, %ss
+	movl %edx, %ds
+	movl %edx, %es
+	movl %edx, %fs
+	movl %edx, %gs
+	movl %edx, %ss
 	movl %cr3, %eax
-	movl %eax, %cr3
+	movl %eax, %cr3				// flush the TLB
 	movl %cr0, %eax
 	btrl $31, %eax				// PG
 	movl %eax, %cr0
-	movl $EFER, %ecx
+	movl $0xc0000080, %ecx			// EFER
 	rdmsr
 	btrl $8, %eax				// LME
 	wrmsr
 
-	call *%ebp
-	movl %eax, %ebx
+	call *%edi
+	movl %eax, %edi
 
 	cli
-	lidtl 42(%esp)
+	lidtl 48(%esp)
 	lgdtl 32(%esp)
 	movl %cr4, %eax
 	btsl $5, %eax				// PAE
 	movl %eax, %cr4
 	movl %cr3, %eax
 	movl %eax, %cr3
-	movl $EFER, %ecx
+	movl $0xc0000080, %ecx
 	rdmsr
 	btsl $8, %eax
 	wrmsr
 	xorl %eax, %eax
 	lldt %ax
-	call 1f
-1:	popl %eax
-	addl $(return_64 - 1b), %eax
 	pushl $0x10
-	pushl %eax
+	pushl %ebx
 	movl %cr0, %eax
 	btsl $31, %eax
 	movl %eax, %cr0
 	lretl
 
-// Outside the area that the entries clear. LGDT and LIDT read ten bytes in 64-bit mode, SGDT and SIDT write six in 32-bit
-// mode.
+// ---- What 32-bit firmware left; in initialised data, as the handover entry clears the rest -------
+	.set STATE_GDT, 0			// limit and base; the upper half of a 64-bit base stays 0
+	.set STATE_IDT, 16
+	.set STATE_CS, 28
+	.set STATE_DS, 30
+	.set STATE_IMAGE, 32
+	.set STATE_SYSTEM_TABLE, 36
+	.set STATE_PARAMS, 40
+	.set STATE_SCRATCH, 44
+	.set BP_SCRATCH, 0x1e4
 	.data
-	.balign 8
+	.balign 16
 efi32_boot_state:
-	.fill 40, 1, 0
-
+	.skip 48
 	.section .note.GNU-stack, "", @progbits

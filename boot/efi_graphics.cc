@@ -1,6 +1,6 @@
+// Describes the firmware's frame buffer to the kernel, after switching to the mode that a "video=efifb:"
+// option asks for.
 #include "boot/efi.h"
-#include "boot/guids.h"
-#include "boot/hw.h"
 
 namespace boot {
 namespace {
@@ -8,115 +8,111 @@ namespace {
 constexpr efi_guid kGraphicsOutput{
     0x9042a9de, 0x23dc, 0x4a38, {0x96, 0xfb, 0x7a, 0xde, 0xd0, 0x80, 0x51, 0x6a}};
 constexpr efi_guid kUgaDraw{0x982c298b, 0xf4fa, 0x41cb, {0xb8, 0x38, 0x77, 0xaa, 0x68, 0x8f, 0xb8, 0x39}};
-constexpr efi_guid kConsoleOutDevice{
-    0xd3b36f2c, 0xd551, 0x11d4, {0x9a, 0x46, 0x00, 0x90, 0x27, 0x3f, 0xc1, 0x4d}};
+constexpr efi_guid kConsoleOut{0xd3b36f2c, 0xd551, 0x11d4, {0x9a, 0x46, 0x00, 0x90, 0x27, 0x3f, 0xc1, 0x4d}};
 
-constexpr uint8_t kVideoTypeEfi = 0x70;
-constexpr uint32_t kSkipQuirks = 1, k64BitBase = 2;  // screen_info::capabilities
+enum pixel_format : uint32_t { kRgb, kBgr, kBitMask, kBltOnly };
+bool is_usable(uint32_t format) { return format <= kBitMask; }
 
-enum pixel_format : uint32_t { kRgb = 0, kBgr = 1, kBitMask = 2, kBltOnly = 3 };
-bool is_usable(const fw::gop_mode_info& mode) { return mode.pixel_format <= kBitMask; }
+constexpr uint8_t kEfiFrameBuffer = 0x70;                   // orig_video_isVGA
+constexpr uint32_t kSkipQuirks = 1, k64BitFrameBuffer = 2;  // capabilities
 
-// ---- What the user asked for
-// ------------------------------------------------------------------------------------
-
-enum request_kind : uint32_t { kNoRequest, kModeNumber, kResolution, kAuto, kList };
-constexpr int32_t kAnyFormat = -1;
 struct {
-  request_kind kind;
-  uint32_t mode_or_width, height;
-  int32_t format;
-  uint8_t depth;  // 0: any
+  enum : uint32_t { kNone, kModeNumber, kResolution, kAuto, kList } kind;
+  union {
+    uint32_t mode, width;
+  };
+  uint32_t height;
+  int32_t format;  // -1: any
+  uint8_t depth;   // 0: any
 } video_request;
 
-bool skip_word(const char** text, const char* word) {
+// ---- Options ------------------------------------------------------------------------------------
+
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+// Takes a word off the text.
+bool take(const char** text, const char* word) {
   const size_t length = str_length(word);
-  if (str_compare_n(*text, word, length) != 0) return false;
+  if (str_compare_n(*text, word, length)) return false;
   *text += length;
   return true;
 }
-
-bool at_end_of_item(const char* text) { return !*text || *text == ','; }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-uint32_t take_number(const char** text, unsigned base) {
+bool take_number(const char** text, unsigned base, uint32_t* number) {
+  if (!is_digit(**text)) return false;
   char* end;
-  const uint32_t number = parse_u64(*text, &end, base);
+  *number = parse_u64(*text, &end, base);
   *text = end;
-  return number;
+  return true;
 }
+bool at_end(const char* text) { return !*text || *text == ','; }
 
-bool parse_mode(const char* text) {
-  if (!skip_word(&text, "mode=") || !is_digit(*text)) return false;
-  const uint32_t mode = take_number(&text, 0);
-  if (!at_end_of_item(text)) return false;
-  video_request = {kModeNumber, mode, 0, 0, 0};
+bool parse_mode_number(const char** text) {
+  const char* at = *text;
+  uint32_t mode;
+  if (!take(&at, "mode=") || !take_number(&at, 0, &mode) || !at_end(at)) return false;
+  *text = at;
+  video_request.kind = video_request.kModeNumber;
+  video_request.mode = mode;
   return true;
 }
 
-bool parse_resolution(const char* text) {
-  if (!is_digit(*text)) return false;
-  const uint32_t width = take_number(&text, 10);
-  if (!skip_word(&text, "x") || !is_digit(*text)) return false;
-  const uint32_t height = take_number(&text, 10);
-  int32_t format = kAnyFormat;
-  uint8_t depth = 0;
-  if (skip_word(&text, "-")) {
-    if (skip_word(&text, "rgb")) {
+bool parse_resolution(const char** text) {
+  const char* at = *text;
+  uint32_t width, height, depth = 0;
+  int32_t format = -1;
+  if (!take_number(&at, 10, &width) || !take(&at, "x") || !take_number(&at, 10, &height)) return false;
+  if (take(&at, "-")) {
+    if (take(&at, "rgb")) {
       format = kRgb;
-    } else if (skip_word(&text, "bgr")) {
+    } else if (take(&at, "bgr")) {
       format = kBgr;
-    } else if (is_digit(*text)) {
-      depth = take_number(&text, 10);
-    } else {
+    } else if (!take_number(&at, 10, &depth)) {
       return false;
     }
   }
-  if (!at_end_of_item(text)) return false;
-  video_request = {kResolution, width, height, format, depth};
+  if (!at_end(at)) return false;
+  *text = at;
+  video_request.kind = video_request.kResolution;
+  video_request.width = width;
+  video_request.height = height;
+  video_request.format = format;
+  video_request.depth = depth;
   return true;
 }
 
-bool parse_keyword(const char* text, const char* word, request_kind kind) {
-  if (!skip_word(&text, word) || !at_end_of_item(text)) return false;
-  video_request = {kind, 0, 0, 0, 0};
+bool parse_word(const char** text, const char* word, uint32_t kind) {
+  const char* at = *text;
+  if (!take(&at, word) || !at_end(at)) return false;
+  *text = at;
+  video_request.kind = decltype(video_request.kind)(kind);
   return true;
 }
 
-// ---- Modes
-// ---------------------------------------------------------------------------------------------------------
+// ---- Choice of the mode -------------------------------------------------------------------------
 
-struct mask_extent {
-  uint8_t position, size;
-};
-mask_extent extent_of(uint32_t mask) {
-  if (!mask) return {0, 0};
-  const uint8_t lowest = __builtin_ctz(mask), highest = 31 - __builtin_clz(mask);
-  return {lowest, uint8_t(highest - lowest + 1)};
+uint8_t pixel_depth(const fw::gop_mode_info& info) {
+  if (info.pixel_format != kBitMask) return 32;
+  const uint32_t mask = info.red_mask | info.green_mask | info.blue_mask | info.reserved_mask;
+  return mask ? 32 - __builtin_clz(mask) - __builtin_ctz(mask) : 0;
 }
 
-uint8_t depth_of(const fw::gop_mode_info& mode) {
-  if (mode.pixel_format != kBitMask) return 32;
-  return extent_of(mode.red_mask | mode.green_mask | mode.blue_mask | mode.reserved_mask).size;
-}
-
-bool query(fw_address gop, uint32_t number, fw::gop_mode_info* mode) {
-  fw::gop_mode_info* info;
-  if (fw::gop_query(gop, number, &info)) return false;
-  *mode = *info;
-  fw::free_pool(info);
+// A mode's description, copied: the firmware's has to be given back.
+bool query(fw_address gop, uint32_t mode, fw::gop_mode_info* info) {
+  fw::gop_mode_info* found;
+  if (fw::gop_query(gop, mode, &found) != EFI_SUCCESS) return false;
+  *info = *found;
+  fw::free_pool(found);
   return true;
 }
 
-uint32_t choose_by_number(fw_address gop, const fw::gop_mode& current) {
-  const uint32_t wanted = video_request.mode_or_width;
-  fw::gop_mode_info mode;
-  if (wanted == current.mode) return wanted;
+uint32_t choose_number(fw_address gop, const fw::gop_mode& current) {
+  const uint32_t wanted = video_request.mode;
+  if (wanted == current.mode) return current.mode;
+  fw::gop_mode_info info;
   if (wanted >= current.max_mode) {
     efi_log(EFI_ERROR "Requested mode is invalid\n");
-  } else if (!query(gop, wanted, &mode)) {
+  } else if (!query(gop, wanted, &info)) {
     efi_log(EFI_ERROR "Couldn't get mode information\n");
-  } else if (!is_usable(mode)) {
+  } else if (!is_usable(info.pixel_format)) {
     efi_log(EFI_ERROR "Invalid PixelFormat\n");
   } else {
     return wanted;
@@ -124,212 +120,232 @@ uint32_t choose_by_number(fw_address gop, const fw::gop_mode& current) {
   return current.mode;
 }
 
-bool is_requested_resolution(const fw::gop_mode_info& mode) {
-  return mode.width == video_request.mode_or_width && mode.height == video_request.height &&
-         (video_request.format == kAnyFormat || uint32_t(video_request.format) == mode.pixel_format) &&
-         (!video_request.depth || video_request.depth == depth_of(mode));
-}
-
-uint32_t choose_by_resolution(fw_address gop, const fw::gop_mode& current) {
-  if (is_requested_resolution(*current.info)) return current.mode;
-  for (uint32_t i = 0; i < current.max_mode; ++i) {
-    fw::gop_mode_info mode;
-    if (i != current.mode && query(gop, i, &mode) && is_usable(mode) && is_requested_resolution(mode))
-      return i;
+uint32_t choose_resolution(fw_address gop, const fw::gop_mode& current) {
+  const auto matches = [](const fw::gop_mode_info& info) {
+    return info.width == video_request.width && info.height == video_request.height &&
+           (video_request.format < 0 || info.pixel_format == uint32_t(video_request.format)) &&
+           (!video_request.depth || pixel_depth(info) == video_request.depth);
+  };
+  if (matches(*current.info)) return current.mode;
+  for (uint32_t mode = 0; mode < current.max_mode; ++mode) {
+    fw::gop_mode_info info;
+    if (mode != current.mode && query(gop, mode, &info) && is_usable(info.pixel_format) && matches(info))
+      return mode;
   }
   efi_log(EFI_ERROR "Couldn't find requested mode\n");
   return current.mode;
 }
 
 uint32_t choose_largest(fw_address gop, const fw::gop_mode& current) {
-  uint32_t best = current.mode, best_area = current.info->width * current.info->height;
-  uint8_t best_depth = depth_of(*current.info);
-  for (uint32_t i = 0; i < current.max_mode; ++i) {
-    fw::gop_mode_info mode;
-    if (i == current.mode || !query(gop, i, &mode) || !is_usable(mode)) continue;
-    const uint32_t area = mode.width * mode.height;
-    const uint8_t depth = depth_of(mode);
+  uint32_t best = current.mode;
+  uint32_t best_area = current.info->width * current.info->height;
+  uint8_t best_depth = pixel_depth(*current.info);
+  for (uint32_t mode = 0; mode < current.max_mode; ++mode) {
+    fw::gop_mode_info info;
+    if (mode == current.mode || !query(gop, mode, &info) || !is_usable(info.pixel_format)) continue;
+    const uint32_t area = info.width * info.height;
+    const uint8_t depth = pixel_depth(info);
     if (area < best_area || (area == best_area && depth <= best_depth)) continue;
-    best = i;
+    best = mode;
     best_area = area;
     best_depth = depth;
   }
   return best;
 }
 
-void list_modes(fw_address gop, const fw::gop_mode& current) {
-  static constexpr char kFormats[][4] = {"rgb", "bgr", "", "blt", "xxx"};
+uint32_t list_modes(fw_address gop, const fw::gop_mode& current) {
   efi_log("Available graphics modes are 0-%u\n", current.max_mode - 1);
   efi_log("  * = current mode\n  - = unusable mode\n");
-  for (uint32_t i = 0; i < current.max_mode; ++i) {
-    fw::gop_mode_info mode;
-    if (!query(gop, i, &mode)) continue;
-    const uint8_t depth = mode.pixel_format == kBitMask ? depth_of(mode) : 0;
-    efi_log("Mode %3u %c%c: Resolution %ux%u-%s%.0hhu\n", i, i == current.mode ? '*' : ' ',
-            is_usable(mode) ? ' ' : '-', mode.width, mode.height,
-            kFormats[mode.pixel_format <= kBltOnly ? mode.pixel_format : 4], depth);
+  for (uint32_t mode = 0; mode < current.max_mode; ++mode) {
+    fw::gop_mode_info info;
+    if (!query(gop, mode, &info)) continue;
+    static constexpr char names[][4] = {"rgb", "bgr", "", "blt", "xxx"};
+    const uint32_t format = info.pixel_format <= kBltOnly ? info.pixel_format : 4;
+    const uint8_t depth = info.pixel_format == kBitMask ? pixel_depth(info) : 0;  // 0 is not shown
+    efi_log("Mode %3u %c%c: Resolution %ux%u-%s%.0hhu\n", mode, mode == current.mode ? '*' : ' ',
+            is_usable(info.pixel_format) ? ' ' : '-', info.width, info.height, names[format], depth);
   }
-  constexpr uint64_t kTenSeconds = 10'000'000;
   efi_log("\nPress any key to continue (or wait 10 seconds)\n");
+  constexpr uint64_t kTenSeconds = 10'000'000;
   fw::key key;
   const efi_status status = efi_wait_key_press(kTenSeconds, &key);
-  if (status == EFI_SUCCESS || status == EFI_TIMEOUT) return;
-  efi_log(EFI_ERROR "Unable to read key, continuing in 10 seconds\n");
-  fw::stall(kTenSeconds);
+  if (status != EFI_SUCCESS && status != EFI_TIMEOUT) {
+    efi_log(EFI_ERROR "Unable to read key, continuing in 10 seconds\n");
+    fw::stall(kTenSeconds);
+  }
+  return current.mode;
 }
 
-void set_requested_mode(fw_address gop) {
+void choose_mode(fw_address gop) {
   const fw::gop_mode current = fw::gop_current(gop);
-  uint32_t chosen = current.mode;
+  uint32_t mode = current.mode;
   switch (video_request.kind) {
-    case kModeNumber:
-      chosen = choose_by_number(gop, current);
+    case video_request.kNone:
+      return;
+    case video_request.kModeNumber:
+      mode = choose_number(gop, current);
       break;
-    case kResolution:
-      chosen = choose_by_resolution(gop, current);
+    case video_request.kResolution:
+      mode = choose_resolution(gop, current);
       break;
-    case kAuto:
-      chosen = choose_largest(gop, current);
+    case video_request.kAuto:
+      mode = choose_largest(gop, current);
       break;
-    case kList:
-      list_modes(gop, current);
-      break;
-    default:
+    case video_request.kList:
+      mode = list_modes(gop, current);
       break;
   }
-  if (chosen != current.mode && fw::gop_set(gop, chosen)) efi_log(EFI_ERROR "Failed to set requested mode\n");
+  if (mode != current.mode && fw::gop_set(gop, mode) != EFI_SUCCESS)
+    efi_log(EFI_ERROR "Failed to set requested mode\n");
 }
 
-// ---- Description for the kernel
-// ---------------------------------------------------------------------------------------
+// ---- Description --------------------------------------------------------------------------------
 
-void describe_colours(screen_info* screen, mask_extent red, mask_extent green, mask_extent blue,
-                      mask_extent reserved) {
-  screen->red_pos = red.position;
-  screen->red_size = red.size;
-  screen->green_pos = green.position;
-  screen->green_size = green.size;
-  screen->blue_pos = blue.position;
-  screen->blue_size = blue.size;
-  screen->rsvd_pos = reserved.position;
-  screen->rsvd_size = reserved.size;
+void set_field(uint32_t mask, uint8_t* size, uint8_t* position) {
+  *position = mask ? __builtin_ctz(mask) : 0;
+  *size = mask ? 32 - __builtin_clz(mask) - *position : 0;
 }
 
-void describe_gop(screen_info* screen, const fw::gop_mode& mode) {
+void describe(screen_info* si, const fw::gop_mode& mode) {
   const fw::gop_mode_info& info = *mode.info;
-  screen->orig_video_isVGA = kVideoTypeEfi;
-  screen->lfb_width = info.width;
-  screen->lfb_height = info.height;
-  screen->lfb_base = mode.frame_buffer_base;
-  screen->ext_lfb_base = mode.frame_buffer_base >> 32;
-  screen->pages = 1;
-  screen->capabilities = kSkipQuirks | (screen->ext_lfb_base ? k64BitBase : 0);
-
+  si->orig_video_isVGA = kEfiFrameBuffer;
+  si->lfb_width = info.width;
+  si->lfb_height = info.height;
+  si->lfb_base = mode.frame_buffer_base;
+  si->ext_lfb_base = mode.frame_buffer_base >> 32;
+  si->capabilities = kSkipQuirks | (si->ext_lfb_base ? k64BitFrameBuffer : 0);
+  si->pages = 1;
   if (info.pixel_format == kBitMask) {
-    describe_colours(screen, extent_of(info.red_mask), extent_of(info.green_mask), extent_of(info.blue_mask),
-                     extent_of(info.reserved_mask));
-    screen->lfb_depth = screen->red_size + screen->green_size + screen->blue_size + screen->rsvd_size;
+    uint8_t size, position;
+    set_field(info.red_mask, &size, &position);
+    si->red_size = size, si->red_pos = position;
+    set_field(info.green_mask, &size, &position);
+    si->green_size = size, si->green_pos = position;
+    set_field(info.blue_mask, &size, &position);
+    si->blue_size = size, si->blue_pos = position;
+    set_field(info.reserved_mask, &size, &position);
+    si->rsvd_size = size, si->rsvd_pos = position;
+    si->lfb_depth = si->red_size + si->green_size + si->blue_size + si->rsvd_size;
+    si->lfb_linelength = info.pixels_per_scan_line * si->lfb_depth / 8;
   } else {
-    const bool rgb = info.pixel_format == kRgb;
-    describe_colours(screen, {uint8_t(rgb ? 0 : 16), 8}, {8, 8}, {uint8_t(rgb ? 16 : 0), 8}, {24, 8});
-    screen->lfb_depth = 32;
+    si->red_size = si->green_size = si->blue_size = si->rsvd_size = 8;
+    si->red_pos = info.pixel_format == kRgb ? 0 : 16;
+    si->green_pos = 8;
+    si->blue_pos = info.pixel_format == kRgb ? 16 : 0;
+    si->rsvd_pos = 24;
+    si->lfb_depth = 32;
+    si->lfb_linelength = info.pixels_per_scan_line * 4;
   }
-  screen->lfb_linelength = info.pixels_per_scan_line * screen->lfb_depth / 8;
-  screen->lfb_size = uint32_t{screen->lfb_linelength} * screen->lfb_height;
+  si->lfb_size = uint32_t{si->lfb_linelength} * si->lfb_height;
 }
 
-// All handles that carry a protocol; to be freed. `size` is what the firmware asked for.
-efi_status fetch_handles(const efi_guid& protocol, uint64_t* size, void** handles) {
-  if (const efi_status status = fw::allocate_pool(EfiLoaderData, *size, handles)) return status;
-  const efi_status status = fw::locate_handles(protocol, size, *handles);
-  if (status) fw::free_pool(*handles);
-  return status;
-}
+// All handles with a protocol, in memory that `free` gives back.
+struct handle_list {
+  void* buffer = nullptr;
+  uint64_t size;
+  efi_status fetch(const efi_guid& guid) {
+    efi_status status = fw::allocate_pool(EfiLoaderData, size, &buffer);
+    if (status != EFI_SUCCESS) return status;
+    status = fw::locate_handles(guid, &size, buffer);
+    if (status != EFI_SUCCESS) free();
+    return status;
+  }
+  void free() { fw::free_pool(buffer); }
+};
 
-// The one that shows the console, else the first that has a frame buffer.
-fw_address choose_gop(const void* handles, uint64_t count) {
+// The one that the firmware's console shows on, else the first that can be used. 0: none.
+fw_address find_gop(const handle_list& handles) {
   fw_address first = 0;
-  for (uint64_t i = 0; i < count; ++i) {
-    const fw_address handle = fw::handle_at(handles, i);
+  for (uint64_t i = 0; i < fw::handle_count(handles.size); ++i) {
+    const fw_address handle = fw::handle_at(handles.buffer, i);
     fw_address gop, console;
-    if (fw::handle_protocol(handle, kGraphicsOutput, &gop) || !is_usable(*fw::gop_current(gop).info))
-      continue;
-    if (fw::handle_protocol(handle, kConsoleOutDevice, &console) == EFI_SUCCESS) return gop;
+    if (fw::handle_protocol(handle, kGraphicsOutput, &gop) != EFI_SUCCESS) continue;
+    if (!is_usable(fw::gop_current(gop).info->pixel_format)) continue;
+    if (fw::handle_protocol(handle, kConsoleOut, &console) == EFI_SUCCESS) return gop;
     if (!first) first = gop;
   }
   return first;
 }
 
-efi_status efi_pick_video_mode(screen_info* screen, uint64_t size) {
-  void* handles;
-  if (const efi_status status = fetch_handles(kGraphicsOutput, &size, &handles)) return status;
-  const fw_address gop = choose_gop(handles, fw::handle_count(size));
+efi_status efi_pick_video_mode(screen_info* si, uint64_t size) {
+  handle_list handles{.size = size};
+  const efi_status status = handles.fetch(kGraphicsOutput);
+  if (status != EFI_SUCCESS) return status;
+  const fw_address gop = find_gop(handles);
   if (gop) {
-    set_requested_mode(gop);
-    describe_gop(screen, fw::gop_current(gop));
+    choose_mode(gop);
+    describe(si, fw::gop_current(gop));
   }
-  fw::free_pool(handles);
+  handles.free();
   return gop ? EFI_SUCCESS : EFI_NOT_FOUND;
 }
 
-void efi_setup_uga(screen_info* screen, uint64_t size) {
-  void* handles;
-  if (fetch_handles(kUgaDraw, &size, &handles)) return;
+void efi_setup_uga(screen_info* si, uint64_t size) {
+  handle_list handles{.size = size};
+  if (handles.fetch(kUgaDraw) != EFI_SUCCESS) return;
   uint32_t width = 0, height = 0;
-  bool found = false;
-  for (uint64_t i = 0; i < fw::handle_count(size); ++i) {
-    const fw_address handle = fw::handle_at(handles, i);
+  bool found = false, has_pci = false;
+  for (uint64_t i = 0; i < fw::handle_count(handles.size) && !has_pci; ++i) {
+    const fw_address handle = fw::handle_at(handles.buffer, i);
     fw_address uga, pci;
-    if (fw::handle_protocol(handle, kUgaDraw, &uga)) continue;
+    uint32_t this_width, this_height, depth, refresh;
+    if (fw::handle_protocol(handle, kUgaDraw, &uga) != EFI_SUCCESS) continue;
     const bool on_pci = fw::handle_protocol(handle, kPciIo, &pci) == EFI_SUCCESS;
-    uint32_t w, h, depth, refresh;
-    if (fw::uga_get_mode(uga, &w, &h, &depth, &refresh) || (found && !on_pci)) continue;
-    width = w;
-    height = h;
+    if (fw::uga_get_mode(uga, &this_width, &this_height, &depth, &refresh) != EFI_SUCCESS ||
+        (found && !on_pci))
+      continue;
+    width = this_width;
+    height = this_height;
     found = true;
-    if (on_pci) break;
+    has_pci = on_pci;
   }
-  fw::free_pool(handles);
+  handles.free();
   if (!width && !height) return;
-  screen->orig_video_isVGA = kVideoTypeEfi;
-  screen->lfb_depth = 32;
-  screen->lfb_width = width;
-  screen->lfb_height = height;
-  describe_colours(screen, {16, 8}, {8, 8}, {0, 8}, {24, 8});
+  si->orig_video_isVGA = kEfiFrameBuffer;
+  si->lfb_depth = 32;
+  si->lfb_width = width;
+  si->lfb_height = height;
+  si->red_size = si->green_size = si->blue_size = si->rsvd_size = 8;
+  si->red_pos = 16;
+  si->green_pos = 8;
+  si->blue_pos = 0;
+  si->rsvd_pos = 24;
 }
 
 }  // namespace
 
 void efi_parse_video_options(const char* text) {
   while (*text) {
-    parse_mode(text) || parse_resolution(text) || parse_keyword(text, "auto", kAuto) ||
-        parse_keyword(text, "list", kList);
-    while (!at_end_of_item(text)) ++text;
+    if (!parse_mode_number(&text) && !parse_resolution(&text) &&
+        !parse_word(&text, "auto", video_request.kAuto) && !parse_word(&text, "list", video_request.kList)) {
+      while (!at_end(text)) ++text;
+    }
     if (*text) ++text;
   }
 }
 
 void efi_setup_graphics(boot_params* params) {
-  screen_info* screen = &params->screen_info;
-  mem_fill(screen, 0, sizeof(*screen));
+  screen_info* si = &params->screen_info;
+  mem_fill(si, 0, sizeof(*si));
   uint64_t size = 0;
   efi_status status = fw::locate_handles(kGraphicsOutput, &size, nullptr);
-  if (status == EFI_BUFFER_TOO_SMALL) status = efi_pick_video_mode(screen, size);
+  if (status == EFI_BUFFER_TOO_SMALL) status = efi_pick_video_mode(si, size);
   if (status == EFI_SUCCESS) return;
   size = 0;
-  if (fw::locate_handles(kUgaDraw, &size, nullptr) == EFI_BUFFER_TOO_SMALL) efi_setup_uga(screen, size);
+  if (fw::locate_handles(kUgaDraw, &size, nullptr) == EFI_BUFFER_TOO_SMALL) efi_setup_uga(si, size);
 }
 
 efi_status efi_wait_key_press(uint64_t microseconds, fw::key* key) {
   if (!fw::has_console_in()) return EFI_UNSUPPORTED;
   fw_address timer;
-  if (const efi_status status = fw::create_timer(&timer)) return status;
-  efi_status status = fw::set_timer(timer, microseconds * 10);
-  if (!status) {
+  efi_status status = fw::create_timer(&timer);
+  if (status != EFI_SUCCESS) return status;
+  status = fw::set_timer(timer, microseconds * 10);
+  if (status == EFI_SUCCESS) {
     const fw_address events[] = {fw::key_event(), timer};
     uint64_t index;
     status = fw::wait_for_event(events, 2, &index);
-    if (!status) status = index == 0 ? fw::read_key(key) : EFI_TIMEOUT;
+    if (status == EFI_SUCCESS) status = index == 0 ? fw::read_key(key) : EFI_TIMEOUT;
   }
   fw::close_event(timer);
   return status;

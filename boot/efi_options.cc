@@ -1,3 +1,5 @@
+// The command line: out of the firmware's UTF-16 load options, and the few words of it that concern this
+// image itself.
 #include "boot/efi.h"
 
 namespace boot {
@@ -6,9 +8,11 @@ bool opt_nokaslr, opt_noinitrd, opt_no5lvl, opt_nochunk, opt_nosoftreserve, opt_
 
 namespace {
 
-constexpr int kMaxCommandLine = 2047;
+constexpr int kLongestCommandLine = 2047;
 
-void apply_efi_list(const char* list) {
+bool is_blank(char16 c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+
+void read_efi_words(const char* list) {
   opt_nochunk = list_has_item(list, "nochunk");
   opt_nosoftreserve = list_has_item(list, "nosoftreserve");
   if (list_has_item(list, "disable_early_pci_dma")) opt_disable_bus_master = true;
@@ -16,8 +20,8 @@ void apply_efi_list(const char* list) {
   if (list_has_item(list, "debug")) stub_console_level = 10;
 }
 
-void apply_option(const char* name, const char* value) {
-  const auto is = [&](const char* option) { return str_compare(name, option) == 0; };
+void read_option(const char* name, const char* value) {
+  const auto is = [&](const char* wanted) { return !str_compare(name, wanted); };
   constexpr char kFrameBuffer[] = "efifb:";
   constexpr size_t kPrefix = sizeof(kFrameBuffer) - 1;
   if (is("nokaslr")) {
@@ -29,82 +33,80 @@ void apply_option(const char* name, const char* value) {
   } else if (is("no5lvl")) {
     opt_no5lvl = true;
   } else if (is("efi") && value) {
-    apply_efi_list(value);
-  } else if (is("video") && value && str_compare_n(value, kFrameBuffer, kPrefix) == 0) {
+    read_efi_words(value);
+  } else if (is("video") && value && !str_compare_n(value, kFrameBuffer, kPrefix)) {
     efi_parse_video_options(value + kPrefix);
   }
 }
 
-// ---- Load options
-// ----------------------------------------------------------------------------------------------
-
-// A firmware's own record of a boot entry: attributes, length of a device path list, description, that list,
-// and the options proper.
-struct bounded_reader {
+// What is left of a piece of memory that is read from the front.
+struct bytes {
   const uint8_t* at;
-  uint32_t left;
-
-  bool skip(uint32_t size) {
-    if (left < size) return false;
-    at += size;
-    left -= size;
+  uint64_t left;
+  bool skip(uint64_t count) {
+    if (count > left) return false;
+    at += count;
+    left -= count;
     return true;
   }
 };
+uint16_t word(const uint8_t* at) { return at[0] | at[1] << 8; }
 
-bool skip_description(bounded_reader* in) {
-  while (in->left >= 2) {
-    const bool end = !in->at[0] && !in->at[1];
-    in->skip(2);
-    if (end) return true;
-  }
-  return false;
-}
-
-bool skip_device_paths(bounded_reader* in) {
-  while (in->left >= 4) {
-    const uint8_t type = in->at[0] & 0x7f, subtype = in->at[1];
-    const uint32_t length = in->at[2] | in->at[3] << 8;
-    if (length < 4 || !in->skip(length)) return false;
-    if (type == 0x7f && subtype == 0xff) return true;
-  }
-  return false;
-}
-
-bool skip_load_option_descriptor(bounded_reader* in) {
-  constexpr uint32_t kKnownAttributes = 0x1f09, kHeader = 6;
-  if (!in->at || in->left < kHeader) return false;
-  const uint32_t attributes = in->at[0] | in->at[1] << 8 | in->at[2] << 16 | uint32_t{in->at[3]} << 24;
-  const uint32_t path_length = in->at[4] | in->at[5] << 8;
+// An EFI_LOAD_OPTION descriptor: attributes, length of the path list, description, path list, and only then
+// what belongs to the image. Moves `options` behind it; false when it is none.
+bool skip_load_option(bytes* options) {
+  constexpr uint32_t kKnownAttributes = 0x1f09;  // active, hidden, category
+  constexpr uint8_t kEndOfPath = 0x7f, kEndOfAllPaths = 0xff;
+  const uint8_t* const start = options->at;
+  if (!start || !options->skip(6)) return false;
+  const uint32_t attributes = word(start) | uint32_t{word(start + 2)} << 16;
+  const uint16_t list_length = word(start + 4);
   if (attributes & ~kKnownAttributes) return false;
-  in->skip(kHeader);
-  if (!skip_description(in)) return false;
-  const uint8_t* const paths = in->at;
-  return skip_device_paths(in) && in->at == paths + path_length;
+
+  for (uint16_t unit = 1; unit;) {
+    const uint8_t* at = options->at;
+    if (!options->skip(2)) return false;
+    unit = word(at);
+  }
+
+  const uint8_t* const list = options->at;
+  for (bool last = false; !last;) {
+    const uint8_t* node = options->at;
+    if (options->left < 4) return false;
+    const uint16_t length = word(node + 2);
+    if (length < 4 || !options->skip(length)) return false;
+    last = (node[0] & 0x7f) == kEndOfPath && node[1] == kEndOfAllPaths;
+  }
+  return options->at == list + list_length;
 }
 
-// UTF-8 bytes that the options take, cut where a word ends when that is more than the kernel reads.
-int measure_command_line(const char16* text, uint32_t units) {
-  int bytes = 0, safe_cut = 0;
+// The bytes that the options take as UTF-8, at most kLongestCommandLine; a longer text is cut at the last
+// blank outside of quotes.
+int utf8_length(const char16* text, uint32_t units) {
+  int count = 0, safe_cut = 0;
   bool quoted = false;
-  for (uint32_t i = 0; i < units && bytes <= kMaxCommandLine; ++i) {
-    const char16 unit = text[i];
-    if (unit < 0x80) {
-      if (!unit || unit == '\n') break;
-      if (unit == '"') quoted = !quoted;
-      if (!quoted && ((unit >= '\t' && unit <= '\r') || unit == ' ')) safe_cut = bytes;
-      ++bytes;
+  for (uint32_t i = 0; i < units && count <= kLongestCommandLine;) {
+    const char16 c = text[i++];
+    if (c < 0x80) {
+      if (!c || c == '\n') break;
+      if (c == '"') {
+        quoted = !quoted;
+      } else if (!quoted && is_blank(c)) {
+        safe_cut = count;
+      }
+      ++count;
       continue;
     }
-    const bool high_surrogate = unit >> 10 == 0xd800 >> 10;
-    if (high_surrogate && i + 1 == units) break;
-    bytes += unit < 0x800 ? 2 : 3;
-    if (high_surrogate && text[i + 1] >> 10 == 0xdc00 >> 10) {
-      ++bytes;
+    count += c < 0x800 ? 2 : 3;
+    if ((c & 0xfc00) != 0xd800) continue;
+    if (i == units) {
+      count -= 3;  // half a character
+    } else if ((text[i] & 0xfc00) == 0xdc00) {
+      ++count;
       ++i;
     }
   }
-  if (bytes <= kMaxCommandLine) return bytes;
+  if (count <= kLongestCommandLine) return count;
   efi_log(EFI_ERROR "Command line is too long: truncated to %d bytes\n", safe_cut);
   return safe_cut;
 }
@@ -114,39 +116,41 @@ int measure_command_line(const char16* text, uint32_t units) {
 uint64_t efi_get_config_table(const efi_guid& guid) {
   for (uint32_t i = 0; i < fw::config_table_count(); ++i) {
     const fw::config_table entry = fw::config_table_entry(i);
-    if (mem_equal(&entry.guid, &guid, sizeof(guid)) == 0) return entry.table;
+    if (!mem_equal(&entry.guid, &guid, sizeof(guid))) return entry.table;
   }
   return 0;
 }
 
 efi_status efi_read_options(const char* command_line) {
   if (!command_line) return EFI_SUCCESS;
-  const size_t length = str_length_n(command_line, kMaxCommandLine);
+  const size_t length = str_length_n(command_line, kLongestCommandLine);
   void* memory;
-  if (const efi_status status = fw::allocate_pool(EfiLoaderData, length + 1, &memory)) return status;
-  auto* copy = static_cast<char*>(memory);
+  const efi_status status = fw::allocate_pool(EfiLoaderData, length + 1, &memory);
+  if (status != EFI_SUCCESS) return status;
+  char* const copy = static_cast<char*>(memory);
   memcpy(copy, command_line, length);
   copy[length] = 0;
-  for (char *rest = skip_blanks(copy), *name, *value; *rest;) {
+
+  for (char* rest = skip_blanks(copy); *rest;) {
+    char *name, *value;
     rest = next_param(rest, &name, &value);
-    if (!value && str_compare(name, "--") == 0) break;
-    apply_option(name, value);
+    if (!value && !str_compare(name, "--")) break;
+    read_option(name, value);
   }
   fw::free_pool(copy);
   return EFI_SUCCESS;
 }
 
 void efi_fix_load_options(const void** options, uint32_t* size) {
-  bounded_reader in{static_cast<const uint8_t*>(*options), *size};
-  if (!skip_load_option_descriptor(&in)) return;
-  static bool reported;
-  if (!reported) {
-    efi_log(EFI_WARNING "[Firmware Bug]: LoadOptions is an EFI_LOAD_OPTION descriptor\n");
-    efi_log(EFI_WARNING "[Firmware Bug]: Using OptionalData as a workaround\n");
-    reported = true;
-  }
-  *options = in.left ? in.at : nullptr;
-  *size = in.left;
+  bytes rest{static_cast<const uint8_t*>(*options), *size};
+  if (!skip_load_option(&rest)) return;
+  *options = rest.left ? rest.at : nullptr;
+  *size = rest.left;
+  static bool warned;
+  if (warned) return;
+  warned = true;
+  efi_log(EFI_WARNING "[Firmware Bug]: LoadOptions is an EFI_LOAD_OPTION descriptor\n");
+  efi_log(EFI_WARNING "[Firmware Bug]: Using OptionalData as a workaround\n");
 }
 
 char* efi_build_cmdline(fw_address loaded_image, int* length) {
@@ -155,13 +159,12 @@ char* efi_build_cmdline(fw_address loaded_image, int* length) {
   if (size) efi_measure_event(reinterpret_cast<uint64_t>(options), size, kMeasureLoadOptions);
   efi_fix_load_options(&options, &size);
 
-  auto* text = static_cast<const char16*>(options);
-  const int bytes = text ? measure_command_line(text, size / 2) : 0;
-  void* buffer;
-  if (fw::allocate_pool(EfiLoaderData, bytes + 1, &buffer)) return nullptr;
-  auto* command_line = static_cast<char*>(buffer);
-  efi_snprintf(command_line, bytes + 1, "%.*ls", bytes, text);
-  *length = bytes + 1;
+  const int count = utf8_length(static_cast<const char16*>(options), size / 2);
+  void* memory;
+  if (fw::allocate_pool(EfiLoaderData, count + 1, &memory) != EFI_SUCCESS) return nullptr;
+  char* const command_line = static_cast<char*>(memory);
+  efi_snprintf(command_line, count + 1, "%.*ls", count, options);
+  *length = count + 1;
   return command_line;
 }
 

@@ -1,5 +1,3 @@
-// UEFI tables are a header followed by pointer-sized slots, so one slot number finds a function or field on
-// firmware of either width. Only what has a fixed size inside needs an offset for each.
 #include "boot/firmware.h"
 
 #include "boot/efi.h"
@@ -13,360 +11,321 @@ fw_address stub_system_table;
 namespace fw {
 namespace {
 
-constexpr uint32_t kTableHeader = 24, kRevisionHeader = 8;
-
-uint64_t native_word(uint64_t address) {
-  return efi_firmware_is_64bit ? hw::at<uint64_t>(address) : hw::at<uint32_t>(address);
+// Firmware pointers and sizes have its own width, so a record's members lie at one offset on 64-bit firmware
+// and at another on 32-bit firmware.
+uint64_t pointer_at(fw_address record, unsigned offset64, unsigned offset32) {
+  return efi_firmware_is_64bit ? hw::at<uint64_t>(record + offset64) : hw::at<uint32_t>(record + offset32);
 }
-uint64_t slot(uint64_t table, uint32_t header, unsigned index) {
-  return native_word(table + header + index * (efi_firmware_is_64bit ? 8 : 4));
+uint32_t word_at(fw_address record, unsigned offset64, unsigned offset32) {
+  return hw::at<uint32_t>(record + (efi_firmware_is_64bit ? offset64 : offset32));
 }
 
-// ---- Calls ------------------------------------------------------------------------------------------------
+// A function is the n-th pointer behind the head of its table.
+constexpr unsigned kServicesHead = 24, kNoHead = 0, kRevisionHead = 8;
+uint64_t function_at(fw_address table, unsigned head, unsigned index) {
+  return pointer_at(table, head + 8 * index, head + 4 * index);
+}
 
-// An argument that has 64 bits on every firmware. All others are as wide as the firmware.
+// An argument that has 64 bits everywhere: 32-bit firmware takes it as two words.
 struct wide {
   uint64_t value;
 };
 
-uint64_t value_of(wide argument) { return argument.value; }
-template <typename T>
-uint64_t value_of(T* argument) {
-  return reinterpret_cast<uint64_t>(argument);
-}
-uint64_t value_of(uint64_t argument) { return argument; }
-
-struct argument_words {
+struct words32 {
   uint32_t words[8] = {};
   int count = 0;
-
-  void add(wide argument) {
-    words[count++] = argument.value;
-    words[count++] = argument.value >> 32;
-  }
-  template <typename T>
-  void add(T argument) {
-    words[count++] = value_of(argument);
+  void add(uint32_t word) { words[count++] = word; }
+  void add(wide both) {
+    add(uint32_t(both.value));
+    add(uint32_t(both.value >> 32));
   }
 };
 
-template <typename>
-using native_argument = uint64_t;
+constexpr uint64_t bits(uint64_t value) { return value; }
+constexpr uint64_t bits(wide both) { return both.value; }
+uint64_t bits(const void* pointer) { return reinterpret_cast<uint64_t>(pointer); }
+constexpr uint32_t narrow(uint64_t value) { return value; }
+constexpr wide narrow(wide both) { return both; }
+uint32_t narrow(const void* pointer) { return reinterpret_cast<uint64_t>(pointer); }
 
-// For the few functions that return something else than a status.
+template <typename>
+using word64 = uint64_t;
+
+// The plain result, for the few functions that return no status.
 template <typename... Arguments>
-uint64_t call_for_value(uint64_t function, Arguments... arguments) {
+uint64_t call_plain(uint64_t function, Arguments... arguments) {
   if (efi_firmware_is_64bit) {
-    using native_function = uint64_t(__attribute__((ms_abi))*)(native_argument<Arguments>...);
-    return reinterpret_cast<native_function>(function)(value_of(arguments)...);
+    using native = uint64_t(__attribute__((ms_abi))*)(word64<Arguments>...);
+    return reinterpret_cast<native>(function)(bits(arguments)...);
   }
-  argument_words words;
-  (words.add(arguments), ...);
+  words32 words;
+  (words.add(narrow(arguments)), ...);
   return efi_call_32bit(function, words.words);
 }
 
 template <typename... Arguments>
 efi_status call(uint64_t function, Arguments... arguments) {
-  const uint64_t status = call_for_value(function, arguments...);
-  return efi_firmware_is_64bit ? status : (status & 0x7fffffff) | (status & 0x80000000) << 32;
+  const uint64_t status = call_plain(function, arguments...);
+  constexpr uint64_t kError32 = 1u << 31;
+  if (efi_firmware_is_64bit || !(status & kError32)) return status;
+  return (status & ~kError32) | kEfiError;
 }
 
-// Functions store their results as wide as the firmware is: the rest of the 64 bits has to be 0 before. By reference,
-// because the call that stores it is an argument too.
-template <typename T>
-efi_status keep_on_success(efi_status status, const uint64_t& result, T* out) {
-  if (status == EFI_SUCCESS) *out = T(result);
+fw_address boot_services() { return pointer_at(stub_system_table, 0x60, 0x3c); }
+fw_address runtime_services() { return pointer_at(stub_system_table, 0x58, 0x38); }
+fw_address console_in() { return pointer_at(stub_system_table, 0x30, 0x24); }
+fw_address console_out() { return pointer_at(stub_system_table, 0x40, 0x2c); }
+
+template <typename... Arguments>
+efi_status boot_service(unsigned index, Arguments... arguments) {
+  return call(function_at(boot_services(), kServicesHead, index), arguments...);
+}
+template <typename... Arguments>
+efi_status protocol(fw_address self, unsigned index, Arguments... arguments) {
+  return call(function_at(self, kNoHead, index), self, arguments...);
+}
+template <typename... Arguments>
+efi_status protocol_with_revision(fw_address self, unsigned index, Arguments... arguments) {
+  return call(function_at(self, kRevisionHead, index), self, arguments...);
+}
+
+// Stores what the firmware wrote into a slot of its own width; the slot started with a cleared upper half. It
+// is looked at only here, after the call whose status is the other argument.
+efi_status store(efi_status status, uint64_t* to, const uint64_t& slot) {
+  if (status == EFI_SUCCESS) *to = slot;
   return status;
 }
 
-// ---- Slots ------------------------------------------------------------------------------------------------
-
-enum system_slot {
-  kVendor = 0,
-  kConIn = 3,
-  kConOut = 5,
-  kRuntime = 8,
-  kBoot = 9,
-  kTableCount = 10,
-  kTables = 11
-};
-enum boot_slot {
-  kAllocatePages = 2,
-  kFreePages = 3,
-  kGetMemoryMap = 4,
-  kAllocatePool = 5,
-  kFreePool = 6,
-  kCreateEvent = 7,
-  kSetTimer = 8,
-  kWaitForEvent = 9,
-  kCloseEvent = 11,
-  kHandleProtocol = 16,
-  kLocateHandle = 19,
-  kLocateDevicePath = 20,
-  kInstallConfigurationTable = 21,
-  kExit = 24,
-  kExitBootServices = 26,
-  kStall = 28,
-  kDisconnectController = 31,
-  kLocateProtocol = 37,
-};
-enum runtime_slot { kGetVariable = 6, kSetVariable = 8 };
-enum file_slot { kOpen = 0, kClose = 1, kRead = 3, kGetInfo = 7 };
-enum pci_slot { kPciRead = 6, kPciWrite = 7, kGetLocation = 14 };
-enum gcd_slot { kGetMemorySpaceDescriptor = 4, kSetMemorySpaceAttributes = 5 };
-
-uint64_t system_field(system_slot index) { return slot(stub_system_table, kTableHeader, index); }
-uint64_t boot_service(boot_slot index) { return slot(system_field(kBoot), kTableHeader, index); }
-uint64_t runtime_service(runtime_slot index) { return slot(system_field(kRuntime), kTableHeader, index); }
+constexpr uint32_t kByProtocol = 2;
 
 }  // namespace
 
-// ---- System table -----------------------------------------------------------------------------------------
+// ---- System table -------------------------------------------------------------------------------
 
 bool system_table_valid() { return hw::at<uint64_t>(stub_system_table) == 0x5453595320494249; }
 uint32_t revision() { return hw::at<uint32_t>(stub_system_table + 8); }
-const char16* vendor() { return static_cast<const char16*>(hw::physical(system_field(kVendor))); }
-uint32_t config_table_count() { return system_field(kTableCount); }
+const char16* vendor() { return &hw::at<char16>(pointer_at(stub_system_table, 0x18, 0x18)); }
+uint32_t config_table_count() { return word_at(stub_system_table, 0x68, 0x40); }
 config_table config_table_entry(uint32_t index) {
-  const uint64_t entry = system_field(kTables) + index * (efi_firmware_is_64bit ? 24 : 20);
-  return {hw::at<efi_guid>(entry), native_word(entry + sizeof(efi_guid))};
+  const fw_address entry =
+      pointer_at(stub_system_table, 0x70, 0x44) + index * (efi_firmware_is_64bit ? 24 : 20);
+  return {hw::at<efi_guid>(entry), pointer_at(entry, 16, 16)};
 }
-bool has_console_in() { return system_field(kConIn) != 0; }
+bool has_console_in() { return console_in(); }
 
-// ---- Boot services ----------------------------------------------------------------------------------------
+// ---- Boot services ------------------------------------------------------------------------------
 
 efi_status allocate_pages(allocate_type type, efi_memory_type memory, uint64_t pages, uint64_t* address) {
-  uint64_t result = *address;
-  const efi_status status = call(boot_service(kAllocatePages), type, memory, pages, &result);
-  return keep_on_success(status, result, address);
+  uint64_t slot = *address;
+  return store(boot_service(2, type, memory, pages, &slot), address, slot);
 }
-efi_status free_pages(uint64_t address, uint64_t pages) {
-  return call(boot_service(kFreePages), wide{address}, pages);
-}
-efi_status allocate_pool(efi_memory_type memory, uint64_t size, void** buffer) {
-  uint64_t result = 0;
-  const efi_status status = call(boot_service(kAllocatePool), memory, size, &result);
-  if (status == EFI_SUCCESS) *buffer = reinterpret_cast<void*>(result);
-  return status;
-}
-efi_status free_pool(void* buffer) { return call(boot_service(kFreePool), buffer); }
+efi_status free_pages(uint64_t address, uint64_t pages) { return boot_service(3, wide{address}, pages); }
 efi_status get_memory_map(uint64_t* size, void* map, uint64_t* key, uint64_t* descriptor_size,
                           uint32_t* descriptor_version) {
-  *key = *descriptor_size = 0;
-  return call(boot_service(kGetMemoryMap), size, map, key, descriptor_size, descriptor_version);
+  uint64_t key_slot = 0, size_slot = 0;
+  const efi_status status = boot_service(4, size, map, &key_slot, &size_slot, descriptor_version);
+  *key = key_slot;
+  *descriptor_size = size_slot;
+  return status;
 }
-efi_status exit_boot_services(fw_address image, uint64_t key) {
-  return call(boot_service(kExitBootServices), image, key);
+efi_status allocate_pool(efi_memory_type memory, uint64_t size, void** buffer) {
+  uint64_t slot = 0;
+  const efi_status status = boot_service(5, memory, size, &slot);
+  if (status == EFI_SUCCESS) *buffer = hw::physical(slot);
+  return status;
 }
-efi_status install_configuration_table(const efi_guid& guid, const void* table) {
-  return call(boot_service(kInstallConfigurationTable), &guid, table);
-}
+efi_status free_pool(void* buffer) { return boot_service(6, buffer); }
 
-efi_status locate_protocol(const efi_guid& guid, fw_address* protocol) {
-  uint64_t result = 0;
-  return keep_on_success(call(boot_service(kLocateProtocol), &guid, uint64_t{0}, &result), result, protocol);
+efi_status create_timer(fw_address* event) {
+  constexpr uint32_t kTimerEvent = 0x80000000;
+  uint64_t slot = 0;
+  return store(boot_service(7, kTimerEvent, 0, 0, 0, &slot), event, slot);
 }
+efi_status set_timer(fw_address event, uint64_t hundred_ns) {
+  constexpr uint32_t kRelative = 2;
+  return boot_service(8, event, kRelative, wide{hundred_ns});
+}
+efi_status wait_for_event(const fw_address* events, uint32_t count, uint64_t* index) {
+  uint64_t slot = 0;
+  if (efi_firmware_is_64bit) return store(boot_service(9, count, events, &slot), index, slot);
+  uint32_t events32[4];
+  if (count > 4) return EFI_INVALID_PARAMETER;
+  for (uint32_t i = 0; i < count; ++i) events32[i] = events[i];
+  return store(boot_service(9, count, events32, &slot), index, slot);
+}
+efi_status close_event(fw_address event) { return boot_service(11, event); }
+
 efi_status handle_protocol(fw_address handle, const efi_guid& guid, fw_address* protocol) {
-  uint64_t result = 0;
-  return keep_on_success(call(boot_service(kHandleProtocol), handle, &guid, &result), result, protocol);
+  uint64_t slot = 0;
+  return store(boot_service(16, handle, &guid, &slot), protocol, slot);
 }
 efi_status locate_handles(const efi_guid& guid, uint64_t* size, void* buffer) {
-  constexpr uint64_t kByProtocol = 2;
-  return call(boot_service(kLocateHandle), kByProtocol, &guid, uint64_t{0}, size, buffer);
+  return boot_service(19, kByProtocol, &guid, 0, size, buffer);
 }
 uint64_t handle_count(uint64_t size) { return size / (efi_firmware_is_64bit ? 8 : 4); }
 fw_address handle_at(const void* buffer, uint64_t index) {
-  return slot(reinterpret_cast<uint64_t>(buffer), 0, index);
+  return efi_firmware_is_64bit ? static_cast<const uint64_t*>(buffer)[index]
+                               : static_cast<const uint32_t*>(buffer)[index];
 }
 efi_status locate_device_path(const efi_guid& guid, fw_address* path, fw_address* handle) {
-  uint64_t rest = *path, result = 0;
-  const efi_status status = call(boot_service(kLocateDevicePath), &guid, &rest, &result);
-  keep_on_success(status, rest, path);
-  return keep_on_success(status, result, handle);
+  uint64_t path_slot = *path, handle_slot = 0;
+  const efi_status status = boot_service(20, &guid, &path_slot, &handle_slot);
+  if (status == EFI_SUCCESS) *path = path_slot;
+  return store(status, handle, handle_slot);
 }
-efi_status disconnect_controller(fw_address handle) {
-  return call(boot_service(kDisconnectController), handle, uint64_t{0}, uint64_t{0});
+efi_status install_configuration_table(const efi_guid& guid, const void* table) {
+  return boot_service(21, &guid, table);
 }
-
-efi_status create_timer(fw_address* event) {
-  constexpr uint64_t kTimer = 0x80000000, kNone = 0;
-  uint64_t result = 0;
-  return keep_on_success(call(boot_service(kCreateEvent), kTimer, kNone, kNone, kNone, &result), result,
-                         event);
-}
-efi_status set_timer(fw_address event, uint64_t hundred_ns) {
-  constexpr uint64_t kRelative = 2;
-  return call(boot_service(kSetTimer), event, kRelative, wide{hundred_ns});
-}
-efi_status wait_for_event(const fw_address* events, uint32_t count, uint64_t* index) {
-  uint32_t narrow[4];
-  const void* list = events;
-  if (!efi_firmware_is_64bit) {
-    for (uint32_t i = 0; i < count; ++i) narrow[i] = events[i];
-    list = narrow;
-  }
-  uint64_t result = 0;
-  return keep_on_success(call(boot_service(kWaitForEvent), uint64_t{count}, list, &result), result, index);
-}
-efi_status close_event(fw_address event) { return call(boot_service(kCloseEvent), event); }
-efi_status stall(uint64_t microseconds) { return call(boot_service(kStall), microseconds); }
 efi_status exit(fw_address image, efi_status status) {
-  // As one word the status keeps its error bit: 63 becomes 31.
-  const uint64_t result = efi_firmware_is_64bit ? status : uint32_t(status | status >> 32);
-  return call(boot_service(kExit), image, result, uint64_t{0}, uint64_t{0});
+  return boot_service(24, image, efi_firmware_is_64bit ? status : status | status >> 32, 0, 0);
+}
+efi_status exit_boot_services(fw_address image, uint64_t key) { return boot_service(26, image, key); }
+efi_status stall(uint64_t microseconds) { return boot_service(28, microseconds); }
+efi_status disconnect_controller(fw_address handle) { return boot_service(31, handle, 0, 0); }
+efi_status locate_protocol(const efi_guid& guid, fw_address* protocol) {
+  uint64_t slot = 0;
+  return store(boot_service(37, &guid, 0, &slot), protocol, slot);
 }
 
-// ---- Runtime services -------------------------------------------------------------------------------------
+// ---- Runtime services ---------------------------------------------------------------------------
 
 efi_status get_variable(const char16* name, const efi_guid& vendor, uint32_t* attributes, uint64_t* size,
                         void* data) {
-  return call(runtime_service(kGetVariable), name, &vendor, attributes, size, data);
+  return call(function_at(runtime_services(), kServicesHead, 6), name, &vendor, attributes, size, data);
 }
 efi_status set_variable(const char16* name, const efi_guid& vendor, uint32_t attributes, uint64_t size,
                         const void* data) {
-  return call(runtime_service(kSetVariable), name, &vendor, uint64_t{attributes}, size, data);
+  return call(function_at(runtime_services(), kServicesHead, 8), name, &vendor, attributes, size, data);
 }
 
-// ---- Console ----------------------------------------------------------------------------------------------
+// ---- Console ------------------------------------------------------------------------------------
 
-efi_status output_string(const char16* text) {
-  const uint64_t console = system_field(kConOut);
-  return call(slot(console, 0, 1), console, text);
-}
-fw_address key_event() { return slot(system_field(kConIn), 0, 2); }
-efi_status read_key(key* key) {
-  const uint64_t console = system_field(kConIn);
-  return call(slot(console, 0, 1), console, key);
-}
+efi_status output_string(const char16* text) { return protocol(console_out(), 1, text); }
+fw_address key_event() { return function_at(console_in(), kNoHead, 2); }
+efi_status read_key(key* key) { return protocol(console_in(), 1, key); }
 
-// ---- Loaded image, files ----------------------------------------------------------------------------------
+// ---- Loaded image, files ------------------------------------------------------------------------
 
-uint32_t load_options_size(fw_address loaded_image) { return slot(loaded_image, 0, 6); }
+uint32_t load_options_size(fw_address loaded_image) { return word_at(loaded_image, 48, 24); }
 const void* load_options(fw_address loaded_image) {
-  return reinterpret_cast<void*>(slot(loaded_image, 0, 7));
+  const uint64_t options = pointer_at(loaded_image, 56, 28);
+  return options ? hw::physical(options) : nullptr;
 }
-fw_address device_handle(fw_address loaded_image) { return slot(loaded_image, 0, 3); }
+fw_address device_handle(fw_address loaded_image) { return pointer_at(loaded_image, 24, 12); }
 
 efi_status open_volume(fw_address file_system, fw_address* root) {
-  uint64_t result = 0;
-  return keep_on_success(call(slot(file_system, kRevisionHeader, 0), file_system, &result), result, root);
+  uint64_t slot = 0;
+  return store(protocol_with_revision(file_system, 0, &slot), root, slot);
 }
 efi_status open_file(fw_address directory, const char16* name, fw_address* file) {
-  constexpr wide kForReading{1}, kNoAttributes{0};
-  uint64_t result = 0;
-  const efi_status status =
-      call(slot(directory, kRevisionHeader, kOpen), directory, &result, name, kForReading, kNoAttributes);
-  return keep_on_success(status, result, file);
+  constexpr uint64_t kRead = 1;
+  uint64_t slot = 0;
+  return store(protocol_with_revision(directory, 0, &slot, name, wide{kRead}, wide{0}), file, slot);
 }
-efi_status close_file(fw_address file) { return call(slot(file, kRevisionHeader, kClose), file); }
+efi_status close_file(fw_address file) { return protocol_with_revision(file, 1); }
 efi_status read_file(fw_address file, uint64_t* size, void* buffer) {
-  return call(slot(file, kRevisionHeader, kRead), file, size, buffer);
+  return protocol_with_revision(file, 3, size, buffer);
 }
 efi_status get_file_info(fw_address file, const efi_guid& type, uint64_t* size, void* buffer) {
-  return call(slot(file, kRevisionHeader, kGetInfo), file, &type, size, buffer);
+  return protocol_with_revision(file, 7, &type, size, buffer);
 }
 efi_status load_file(fw_address load_file2, fw_address path, uint64_t* size, void* buffer) {
-  constexpr uint64_t kNotBootPolicy = 0;
-  return call(slot(load_file2, 0, 0), load_file2, path, kNotBootPolicy, size, buffer);
+  constexpr bool kBootPolicy = false;
+  return protocol(load_file2, 0, path, kBootPolicy, size, buffer);
 }
 efi_status text_to_device_path(fw_address converter, const char16* text, fw_address* path) {
-  *path = call_for_value(slot(converter, 0, 1), text);
-  return *path ? EFI_SUCCESS : EFI_OUT_OF_RESOURCES;
+  const uint64_t converted = call_plain(function_at(converter, kNoHead, 1), text);
+  return store(converted ? EFI_SUCCESS : EFI_OUT_OF_RESOURCES, path, converted);
 }
 
-// ---- Graphics ---------------------------------------------------------------------------------------------
+// ---- Graphics -----------------------------------------------------------------------------------
 
 gop_mode gop_current(fw_address gop) {
-  const uint64_t mode = slot(gop, 0, 3);
-  const uint64_t base = mode + (efi_firmware_is_64bit ? 24 : 16);
-  return {hw::at<uint32_t>(mode), hw::at<uint32_t>(mode + 4),
-          static_cast<const gop_mode_info*>(hw::physical(native_word(mode + 8))), hw::at<uint64_t>(base),
-          native_word(base + 8)};
+  const fw_address mode = function_at(gop, kNoHead, 3);
+  return {.max_mode = hw::at<uint32_t>(mode),
+          .mode = hw::at<uint32_t>(mode + 4),
+          .info = &hw::at<gop_mode_info>(pointer_at(mode, 8, 8)),
+          .frame_buffer_base = hw::at<uint64_t>(mode + (efi_firmware_is_64bit ? 24 : 16)),
+          .frame_buffer_size = pointer_at(mode, 32, 24)};
 }
 efi_status gop_query(fw_address gop, uint32_t mode, gop_mode_info** info) {
-  uint64_t size = 0, result = 0;
-  const efi_status status = call(slot(gop, 0, 0), gop, uint64_t{mode}, &size, &result);
-  if (status == EFI_SUCCESS) *info = reinterpret_cast<gop_mode_info*>(result);
+  uint64_t size = 0, slot = 0;
+  const efi_status status = protocol(gop, 0, mode, &size, &slot);
+  if (status == EFI_SUCCESS) *info = &hw::at<gop_mode_info>(slot);
   return status;
 }
-efi_status gop_set(fw_address gop, uint32_t mode) { return call(slot(gop, 0, 1), gop, uint64_t{mode}); }
+efi_status gop_set(fw_address gop, uint32_t mode) { return protocol(gop, 1, mode); }
 efi_status uga_get_mode(fw_address uga, uint32_t* width, uint32_t* height, uint32_t* depth,
                         uint32_t* refresh) {
-  return call(slot(uga, 0, 0), uga, width, height, depth, refresh);
+  return protocol(uga, 0, width, height, depth, refresh);
 }
 
-// ---- Random numbers, TPM ----------------------------------------------------------------------------------
+// ---- Random numbers, TPM ------------------------------------------------------------------------
 
 efi_status get_random(fw_address rng, const efi_guid* algorithm, uint64_t size, void* buffer) {
-  return call(slot(rng, 0, 1), rng, algorithm, size, buffer);
+  return protocol(rng, 1, algorithm, size, buffer);
 }
-efi_status hash_log_extend(fw_address protocol, uint64_t flags, uint64_t address, uint64_t size,
+efi_status hash_log_extend(fw_address measurement, uint64_t flags, uint64_t address, uint64_t size,
                            const void* event) {
-  return call(slot(protocol, 0, 2), protocol, wide{flags}, wide{address}, wide{size}, event);
+  return protocol(measurement, 2, wide{flags}, wide{address}, wide{size}, event);
 }
-efi_status get_event_log(fw_address protocol, uint32_t format, uint64_t* location, uint64_t* last_entry,
+efi_status get_event_log(fw_address measurement, uint32_t format, uint64_t* location, uint64_t* last_entry,
                          bool* truncated) {
-  uint8_t cut = 0;
-  *location = *last_entry = 0;
-  const efi_status status =
-      call(slot(protocol, 0, 1), protocol, uint64_t{format}, location, last_entry, &cut);
-  if (status == EFI_SUCCESS) *truncated = cut;
-  return status;
+  return protocol(measurement, 1, format, location, last_entry, truncated);
 }
 efi_status cc_map_pcr(fw_address cc_measurement, uint32_t pcr, uint32_t* register_index) {
-  return call(slot(cc_measurement, 0, 3), cc_measurement, uint64_t{pcr}, register_index);
+  return protocol(cc_measurement, 3, pcr, register_index);
 }
 
-// ---- PCI --------------------------------------------------------------------------------------------------
+// ---- PCI ----------------------------------------------------------------------------------------
 
-constexpr uint64_t kTwoBytes = 1, kOnce = 1;
+constexpr uint32_t kWidth16 = 1;
 efi_status pci_read16(fw_address pci_io, uint32_t offset, uint16_t* value) {
-  return call(slot(pci_io, 0, kPciRead), pci_io, kTwoBytes, uint64_t{offset}, kOnce, value);
+  return protocol(pci_io, 6, kWidth16, offset, 1, value);
 }
 efi_status pci_write16(fw_address pci_io, uint32_t offset, uint16_t value) {
-  return call(slot(pci_io, 0, kPciWrite), pci_io, kTwoBytes, uint64_t{offset}, kOnce, &value);
+  return protocol(pci_io, 7, kWidth16, offset, 1, &value);
 }
 efi_status pci_location(fw_address pci_io, uint64_t* segment, uint64_t* bus, uint64_t* device,
                         uint64_t* function) {
   *segment = *bus = *device = *function = 0;
-  return call(slot(pci_io, 0, kGetLocation), pci_io, segment, bus, device, function);
+  return protocol(pci_io, 14, segment, bus, device, function);
 }
-static uint64_t pci_rom(fw_address pci_io) { return pci_io + 18 * (efi_firmware_is_64bit ? 8 : 4); }
-uint64_t pci_rom_size(fw_address pci_io) { return hw::at<uint64_t>(pci_rom(pci_io)); }
+uint64_t pci_rom_size(fw_address pci_io) {
+  return hw::at<uint64_t>(pci_io + 18 * (efi_firmware_is_64bit ? 8 : 4));
+}
 const void* pci_rom_image(fw_address pci_io) {
-  return reinterpret_cast<void*>(native_word(pci_rom(pci_io) + 8));
+  const uint64_t image = pointer_at(pci_io, 18 * 8 + 8, 18 * 4 + 8);
+  return image ? hw::physical(image) : nullptr;
 }
 
-// ---- Others -----------------------------------------------------------------------------------------------
+// ---- Others -------------------------------------------------------------------------------------
 
-uint64_t apple_properties_version(fw_address properties) { return slot(properties, 0, 0); }
+uint64_t apple_properties_version(fw_address properties) { return pointer_at(properties, 0, 0); }
 efi_status apple_properties_get_all(fw_address properties, void* buffer, uint64_t* size) {
-  return call(slot(properties, 0, 4), properties, buffer, size);
+  return protocol(properties, 4, buffer, size);
 }
 efi_status clear_memory_attributes(fw_address memory_attribute, uint64_t start, uint64_t length,
                                    uint64_t attributes) {
-  return call(slot(memory_attribute, 0, 2), memory_attribute, wide{start}, wide{length}, wide{attributes});
+  return protocol(memory_attribute, 2, wide{start}, wide{length}, wide{attributes});
 }
-efi_status allow_unaccepted_memory(fw_address memory_acceptance) {
-  return call(slot(memory_acceptance, 0, 0), memory_acceptance);
-}
+efi_status allow_unaccepted_memory(fw_address memory_acceptance) { return protocol(memory_acceptance, 0); }
 bool dxe_services_valid(fw_address dxe_services) {
   return hw::at<uint64_t>(dxe_services) == 0x565245535f455844;
 }
 efi_status get_memory_space(fw_address dxe_services, uint64_t address, gcd_descriptor* descriptor) {
   struct {
-    gcd_descriptor head;
+    gcd_descriptor descriptor;
     uint64_t handles[2];
-  } full{};
+  } space = {};
   const efi_status status =
-      call(slot(dxe_services, kTableHeader, kGetMemorySpaceDescriptor), wide{address}, &full);
-  if (status == EFI_SUCCESS) *descriptor = full.head;
+      call(function_at(dxe_services, kServicesHead, 4), wide{address}, &space.descriptor);
+  if (status == EFI_SUCCESS) *descriptor = space.descriptor;
   return status;
 }
 efi_status set_memory_space_attributes(fw_address dxe_services, uint64_t start, uint64_t length,
                                        uint64_t attributes) {
-  return call(slot(dxe_services, kTableHeader, kSetMemorySpaceAttributes), wide{start}, wide{length},
-              wide{attributes});
+  return call(function_at(dxe_services, kServicesHead, 5), wide{start}, wide{length}, wide{attributes});
 }
 
 }  // namespace fw

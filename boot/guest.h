@@ -51,6 +51,8 @@ struct efi_unaccepted_memory {
   uint64_t size;  // bytes of bitmap
   uint64_t bitmap[];
 };
+constexpr efi_guid kUnacceptedMemoryTable{
+    0xd5d1de3c, 0x105c, 0x44f9, {0x9e, 0xa9, 0xbc, 0xef, 0x98, 0x12, 0x00, 0x31}};
 extern efi_unaccepted_memory* unaccepted_memory_table;
 
 void accept_pending_memory(uint64_t start, uint64_t end);

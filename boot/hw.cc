@@ -27,11 +27,11 @@ void write_msr(uint32_t msr, uint64_t value) {
   asm volatile("wrmsr" ::"c"(msr), "a"(uint32_t(value)), "d"(uint32_t(value >> 32)) : "memory");
 }
 
-#define CONTROL_REGISTER(cr)                                       \
-  uint64_t read_##cr() {                                           \
-    uint64_t value;                                                \
-    asm volatile("mov %%" #cr ", %0" : "=r"(value) : : "memory");  \
-    return value;                                                  \
+#define CONTROL_REGISTER(cr)                                      \
+  uint64_t read_##cr() {                                          \
+    uint64_t value;                                               \
+    asm volatile("mov %%" #cr ", %0" : "=r"(value) : : "memory"); \
+    return value;                                                 \
   }
 CONTROL_REGISTER(cr0)
 CONTROL_REGISTER(cr2)

@@ -1,6 +1,5 @@
 // Intel confidential guests, and the acceptance of memory on whichever platform this is.
 #include "boot/guest.h"
-#include "boot/guids.h"
 #include "boot/hw.h"
 
 namespace boot {
@@ -71,8 +70,6 @@ enum tdx_state : uint8_t { kNotAsked, kIsTdx, kIsNotTdx };
 tdx_state tdx;
 
 }  // namespace
-
-efi_unaccepted_memory* unaccepted_memory_table;
 
 void detect_tdx_guest() {
   if (!is_tdx_guest()) return;

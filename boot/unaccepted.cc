@@ -1,100 +1,95 @@
-// Accepting all memory of a large confidential guest takes long, so most of it is left to the kernel: a
-// bitmap says what is still to be accepted, 2 MB a bit. What the bitmap cannot express is accepted here.
+// Confidential guests may start with most of their memory not accepted yet. Accepting takes time, so it is
+// put off: a bitmap with one bit for each 2 MB says what is still to be done, and goes on to the kernel. What
+// the bitmap cannot express is accepted at once.
 #include "boot/efi.h"
 #include "boot/guest.h"
-#include "boot/guids.h"
 
 namespace boot {
+
+efi_unaccepted_memory* unaccepted_memory_table;
+
 namespace {
 
 constexpr efi_guid kMemoryAcceptance{
     0xc5a010fe, 0x38a7, 0x4531, {0x8a, 0x4a, 0x05, 0x00, 0xd2, 0xfd, 0x16, 0x49}};
+constexpr uint64_t kUnit = kLargePage;
 
-uint64_t reach(const efi_unaccepted_memory& table) {
+uint64_t smaller(uint64_t a, uint64_t b) { return a < b ? a : b; }
+uint64_t end_of_bitmap(const efi_unaccepted_memory& table) {
   return table.phys_base + table.size * 8 * table.unit_size;
 }
 
-uint32_t find_bit(const uint64_t* bitmap, uint32_t size, uint32_t from, uint64_t inverted) {
+uint32_t find_next(const uint64_t* bitmap, uint32_t size, uint32_t from, uint64_t inverted) {
   while (from < size) {
-    const uint64_t word = (bitmap[from / 64] ^ inverted) >> from % 64;
-    if (word) {
-      from += __builtin_ctzll(word);
-      return from < size ? from : size;
+    const uint64_t rest = (bitmap[from / 64] ^ inverted) >> from % 64;
+    if (rest) {
+      from += __builtin_ctzll(rest);
+      break;
     }
     from = (from / 64 + 1) * 64;
   }
-  return size;
-}
-
-// Calls `change` with each word that the range touches and the bits of it that belong to the range.
-template <typename Change>
-void for_each_word(uint64_t* bitmap, uint32_t first, uint32_t count, Change change) {
-  const uint64_t end = uint64_t{first} + count;
-  for (uint64_t bit = first; bit < end;) {
-    const uint64_t next = (bit / 64 + 1) * 64, stop = next < end ? next : end;
-    change(bitmap[bit / 64], ~uint64_t{0} >> (64 - (stop - bit)) << bit % 64);
-    bit = stop;
-  }
+  return from < size ? from : size;
 }
 
 }  // namespace
 
 void bitmap_set_range(uint64_t* bitmap, uint32_t first, uint32_t count) {
-  for_each_word(bitmap, first, count, [](uint64_t& word, uint64_t bits) { word |= bits; });
+  for (uint32_t i = first; i < first + count; ++i) bitmap[i / 64] |= uint64_t{1} << i % 64;
 }
 void bitmap_clear_range(uint64_t* bitmap, uint32_t first, uint32_t count) {
-  for_each_word(bitmap, first, count, [](uint64_t& word, uint64_t bits) { word &= ~bits; });
+  for (uint32_t i = first; i < first + count; ++i) bitmap[i / 64] &= ~(uint64_t{1} << i % 64);
 }
 uint32_t find_next_set_bit(const uint64_t* bitmap, uint32_t size, uint32_t from) {
-  return find_bit(bitmap, size, from, 0);
+  return find_next(bitmap, size, from, 0);
 }
 uint32_t find_next_clear_bit(const uint64_t* bitmap, uint32_t size, uint32_t from) {
-  return find_bit(bitmap, size, from, ~uint64_t{0});
+  return find_next(bitmap, size, from, ~uint64_t{0});
 }
 
 void efi_allow_unaccepted_memory() {
-  fw_address acceptance;
-  if (fw::locate_protocol(kMemoryAcceptance, &acceptance)) return;
-  if (fw::allow_unaccepted_memory(acceptance)) efi_log(EFI_ERROR "Memory acceptance protocol failed\n");
+  fw_address protocol;
+  if (fw::locate_protocol(kMemoryAcceptance, &protocol) != EFI_SUCCESS) return;
+  if (fw::allow_unaccepted_memory(protocol) != EFI_SUCCESS)
+    efi_log(EFI_ERROR "Memory acceptance protocol failed\n");
 }
 
-efi_status efi_setup_unaccepted_bitmap(uint32_t descriptor_count, efi_memory_map_record* map) {
+efi_status efi_setup_unaccepted_bitmap(uint32_t count, efi_memory_map_record* map) {
   if (const uint64_t existing = efi_get_config_table(kUnacceptedMemoryTable)) {
     unaccepted_memory_table = reinterpret_cast<efi_unaccepted_memory*>(existing);
     if (unaccepted_memory_table->version == 1) return EFI_SUCCESS;
     efi_log(EFI_ERROR "Unknown version of unaccepted memory table\n");
     return EFI_UNSUPPORTED;
   }
+
   uint64_t start = ~uint64_t{0}, end = 0;
-  for (uint32_t i = 0; i < descriptor_count; ++i) {
+  for (uint32_t i = 0; i < count; ++i) {
     const auto& memory = *reinterpret_cast<efi_memory_descriptor*>(map->descriptors + i * map->desc_size);
     if (memory.type != EfiUnacceptedMemoryType) continue;
+    start = smaller(start, memory.physical_start);
     const uint64_t memory_end = memory.physical_start + memory.pages * kPage;
-    if (memory.physical_start < start) start = memory.physical_start;
     if (memory_end > end) end = memory_end;
   }
-  if (start >= end) return EFI_SUCCESS;
-  start = align_down(start, kLargePage);
-  end = align_up(end, kLargePage);
+  if (start > end) return EFI_SUCCESS;
 
-  constexpr uint64_t kByteCovers = 8 * kLargePage;
-  const uint64_t size = (end - start + kByteCovers - 1) / kByteCovers;
+  start = align_down(start, kUnit);
+  end = align_up(end, kUnit);
+  // Whole words: that is how the bitmap is read.
+  const uint64_t size = (end - start + 8 * kUnit - 1) / (8 * kUnit);
+  const uint64_t allocated = sizeof(efi_unaccepted_memory) + align_up(size, 8);
   void* memory;
-  // Whole words: the bits are changed a word at a time.
-  efi_status status =
-      fw::allocate_pool(EfiACPIReclaimMemory, sizeof(efi_unaccepted_memory) + align_up(size, 8), &memory);
-  if (status) {
+  efi_status status = fw::allocate_pool(EfiACPIReclaimMemory, allocated, &memory);
+  if (status != EFI_SUCCESS) {
     efi_log(EFI_ERROR "Failed to allocate unaccepted memory config table\n");
     return status;
   }
+  mem_fill(memory, 0, allocated);
   auto* table = static_cast<efi_unaccepted_memory*>(memory);
-  mem_fill(table, 0, sizeof(*table) + align_up(size, 8));
   table->version = 1;
-  table->unit_size = kLargePage;
+  table->unit_size = kUnit;
   table->phys_base = start;
   table->size = size;
   status = fw::install_configuration_table(kUnacceptedMemoryTable, table);
-  if (status) {
+  if (status != EFI_SUCCESS) {
     fw::free_pool(table);
     efi_log(EFI_ERROR "Failed to install unaccepted memory config table!\n");
     return status;
@@ -104,45 +99,47 @@ efi_status efi_setup_unaccepted_bitmap(uint32_t descriptor_count, efi_memory_map
 }
 
 void efi_mark_unaccepted(uint64_t start, uint64_t end) {
-  if (!unaccepted_memory_table) return accept_memory_range(start, end);
+  if (!unaccepted_memory_table || end - start < 2 * uint64_t{unaccepted_memory_table->unit_size}) {
+    accept_memory_range(start, end);
+    return;
+  }
   efi_unaccepted_memory& table = *unaccepted_memory_table;
   const uint64_t unit = table.unit_size;
-  if (end - start < 2 * unit) return accept_memory_range(start, end);
-
-  const auto accept_up_to = [&](uint64_t boundary) {
-    if (start >= boundary) return;
-    const uint64_t stop = boundary < end ? boundary : end;
-    accept_memory_range(start, stop);
-    start = stop;
+  const auto accept_up_to = [&](uint64_t limit) {
+    if (start >= limit) return;
+    accept_memory_range(start, limit);
+    start = limit;
   };
-  const auto accept_from = [&](uint64_t boundary) {
-    if (end <= boundary) return;
-    const uint64_t from = boundary > start ? boundary : start;
-    accept_memory_range(from, end);
-    end = from;
+  const auto accept_from = [&](uint64_t limit) {
+    if (end <= limit) return;
+    accept_memory_range(limit, end);
+    end = limit;
   };
   accept_up_to(align_up(start, unit));
   accept_from(align_down(end, unit));
-  accept_up_to(table.phys_base);
-  accept_from(reach(table));
-  if (start < end) bitmap_set_range(table.bitmap, (start - table.phys_base) / unit, (end - start) / unit);
+  accept_up_to(smaller(table.phys_base, end));
+  if (start >= end) return;
+  const uint64_t reach = end_of_bitmap(table);
+  accept_from(start > reach ? start : reach);
+  if (start >= end) return;
+  bitmap_set_range(table.bitmap, (start - table.phys_base) / unit, (end - start) / unit);
 }
 
 void accept_pending_memory(uint64_t start, uint64_t end) {
-  if (!unaccepted_memory_table || end < unaccepted_memory_table->phys_base) return;
+  if (!unaccepted_memory_table) return;
   efi_unaccepted_memory& table = *unaccepted_memory_table;
-  const uint64_t unit = table.unit_size;
-  if (start < table.phys_base) start = table.phys_base;
-  if (end > reach(table)) end = reach(table);
-  if (start >= end) return;
+  const uint64_t unit = table.unit_size, base = table.phys_base;
+  if (start < base) start = base;
+  end = smaller(end, end_of_bitmap(table));
+  if (end <= start) return;
 
-  const uint32_t last = (end - table.phys_base + unit - 1) / unit;
-  for (uint32_t bit = (start - table.phys_base) / unit;;) {
-    const uint32_t first = find_next_set_bit(table.bitmap, last, bit);
-    if (first >= last) return;
-    bit = find_next_clear_bit(table.bitmap, last, first);
-    accept_memory_range(table.phys_base + first * unit, table.phys_base + bit * unit);
-    bitmap_clear_range(table.bitmap, first, bit - first);
+  const uint32_t limit = (end - base + unit - 1) / unit;
+  uint32_t first = (start - base) / unit;
+  while ((first = find_next_set_bit(table.bitmap, limit, first)) < limit) {
+    const uint32_t behind = find_next_clear_bit(table.bitmap, limit, first);
+    accept_memory_range(base + first * unit, base + behind * unit);
+    bitmap_clear_range(table.bitmap, first, behind - first);
+    first = behind;
   }
 }
 

@@ -71,8 +71,8 @@ TEST(Bios, WhatTheFirmwareKnowsReachesTheKernel) {
   EXPECT_GT(report.Number("alt_mem_k"), 1000u << 10);
 }
 
-// The first kernel starts a second image through the 64-bit entry. Its own page tables have as many levels as it was
-// started with.
+// The first kernel starts a second image through the 64-bit entry. Its own page tables have as many levels as
+// it was started with.
 struct ChainRow {
   const char* name;
   const char *first, *second;
@@ -95,7 +95,8 @@ TEST_P(Chain, SecondImageCleansUpAndSwitchesPagingDepth) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Bios, Chain,
-                         testing::Values(ChainRow{"FiveToFive", "", "", 5}, ChainRow{"FiveToFour", "", ",no5lvl", 4},
+                         testing::Values(ChainRow{"FiveToFive", "", "", 5},
+                                         ChainRow{"FiveToFour", "", ",no5lvl", 4},
                                          ChainRow{"FourToFive", " no5lvl", "", 5},
                                          ChainRow{"FourToFour", " no5lvl", ",no5lvl", 4}),
                          [](const auto& row) { return row.param.name; });
@@ -105,9 +106,9 @@ class Grub : public testing::TestWithParam<const char*> {};
 TEST_P(Grub, StartsTheImage) {
   Scratch scratch;
   const std::string suffix = GetParam();
-  const Report report =
-      Boot(scratch, {"-cdrom", GrubDisk(scratch, "linux" + suffix + " /bootpack earlyprintk=serial one\ninitrd" +
-                                                     suffix + " /ramdisk\nboot\n")});
+  const Report report = Boot(
+      scratch, {"-cdrom", GrubDisk(scratch, "linux" + suffix + " /bootpack earlyprintk=serial one\ninitrd" +
+                                                suffix + " /ramdisk\nboot\n")});
   ExpectKernelIsWell(report);
   EXPECT_EQ(report["command_line"], "BOOT_IMAGE=/bootpack earlyprintk=serial one");
   EXPECT_EQ(report["ramdisk_sha256"], kRamdiskSha256);

@@ -118,13 +118,19 @@ void Run(const Arguments& command) {
     throw std::runtime_error(command[0] + " failed: " + ReadFile(scratch / "output"));
 }
 
-Report Boot(const Scratch& scratch, Arguments arguments, const std::string& until, std::chrono::seconds limit) {
+Report Boot(const Scratch& scratch, Arguments arguments, const std::string& until,
+            std::chrono::seconds limit) {
   const auto serial = scratch / "serial", output = scratch / "output";
-  Arguments command = {"qemu-system-x86_64", "-display", "none", "-monitor", "none", "-net", "none", "-no-reboot",
-                       "-serial", "file:" + serial.string(), "-device", "isa-debug-exit"};
+  Arguments command = {"qemu-system-x86_64", "-no-reboot", "-device", "isa-debug-exit"};
+  const auto set = [&](const std::string& option, const std::string& value) {
+    command.insert(command.end(), {option, value});
+  };
+  set("-display", "none");
+  set("-monitor", "none");
+  set("-net", "none");
+  set("-serial", "file:" + serial.string());
   const auto set_default = [&](const std::string& option, const std::string& value) {
-    if (std::find(arguments.begin(), arguments.end(), option) == arguments.end())
-      command.insert(command.end(), {option, value});
+    if (std::find(arguments.begin(), arguments.end(), option) == arguments.end()) set(option, value);
   };
   set_default("-M", "q35");
   set_default("-cpu", "max");
@@ -149,8 +155,8 @@ Arguments Firmware(const Scratch& scratch, const std::string& code, const std::s
   const std::string folder = "/usr/share/OVMF/";
   const auto copy = scratch / "variables.fd";
   std::filesystem::copy_file(folder + variables, copy);
-  return {"-drive", "if=pflash,unit=0,format=raw,readonly=on,file=" + folder + code,
-          "-drive", "if=pflash,unit=1,format=raw,file=" + copy.string()};
+  return {"-drive", "if=pflash,unit=0,format=raw,readonly=on,file=" + folder + code, "-drive",
+          "if=pflash,unit=1,format=raw,file=" + copy.string()};
 }
 
 std::string BootImage() { return BOOTPACK_PATH; }

@@ -9,8 +9,8 @@
 
 namespace matrix {
 
-// One key=value a line; a key may come several times. With a chained second image the report is the second one's, and
-// `text` has both.
+// One key=value a line; a key may come several times. With a chained second image the report is the second
+// one's, and `text` has both.
 struct Report {
   std::string text;
   std::map<std::string, std::vector<std::string>> values;
@@ -42,8 +42,8 @@ void WriteFile(const std::filesystem::path& path, const std::string& content);
 // Runs a program to its end; throws, with its output, when it fails.
 void Run(const Arguments& command);
 
-// Runs the machine until the kernel ends it. A machine that hangs is stopped: at once when `until` appears on its serial
-// port, else after `limit`.
+// Runs the machine until the kernel ends it. A machine that hangs is stopped: at once when `until` appears on
+// its serial port, else after `limit`.
 Report Boot(const Scratch& scratch, Arguments arguments, const std::string& until = "",
             std::chrono::seconds limit = std::chrono::seconds(120));
 

@@ -1,4 +1,5 @@
-// The 16-bit set-up program, entered by loaders and on BIOSes that the emulator does not offer (loader.S plays both).
+// The 16-bit set-up program, entered by loaders and on BIOSes that the emulator does not offer (loader.S
+// plays both).
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -57,7 +58,8 @@ TEST_P(SetupProgram, CopesWith) {
   std::string disk = loader + file + line;
   disk.resize(1 << 20);
   WriteFile(scratch / "disk", disk);
-  const Report report = Boot(scratch, {"-drive", "format=raw,file=" + (scratch / "disk").string(), "-serial", "null"});
+  const Report report =
+      Boot(scratch, {"-drive", "format=raw,file=" + (scratch / "disk").string(), "-serial", "null"});
   ASSERT_EQ(report["end"], "ok") << report.text;
 
   const std::string& hex = report["params"];
@@ -67,7 +69,8 @@ TEST_P(SetupProgram, CopesWith) {
     reinterpret_cast<uint8_t*>(&params)[i] = std::stoi(hex.substr(2 * i, 2), nullptr, 16);
   const std::string& cells = report["screen"];
   std::string screen;
-  for (size_t i = 0; i + 80 <= cells.size(); i += 80) screen += cells.substr(i, cells.find_last_not_of(' ', i + 79) + 1 - i) + "\n";
+  for (size_t i = 0; i + 80 <= cells.size(); i += 80)
+    screen += cells.substr(i, cells.find_last_not_of(' ', i + 79) + 1 - i) + "\n";
   c.check(params, report, screen);
 }
 
@@ -85,7 +88,10 @@ const Case kCases[] = {
        s = {.ss = 0x7000, .sp = 0x4000};
        h.heap_end_ptr = 0xfc00;
      },
-     "", [](const boot_params& p, const Report&, const std::string&) { EXPECT_EQ(p.edd_mbr_sig_buf_entries, 1); }},
+     "",
+     [](const boot_params& p, const Report&, const std::string&) {
+       EXPECT_EQ(p.edd_mbr_sig_buf_entries, 1);
+     }},
     {"AnAncientLoader", "earlyprintk=serial",
      [](Script& s, setup_header& h, std::string&) {
        s = {.ss = 0x7000, .sp = 0x4000};
@@ -113,8 +119,8 @@ const Case kCases[] = {
        EXPECT_THAT(screen, Not(HasSubstr("Probing EDD")));
        EXPECT_EQ(p.eddbuf_entries, 1);
      }},
-    {"ABiosThatForgetsTheMemoryMap", "quiet", [](Script& s, setup_header&, std::string&) { s.bad_smap = 3; }, "",
-     [](const boot_params& p, const Report&, const std::string&) { EXPECT_EQ(p.e820_entries, 0); }},
+    {"ABiosThatForgetsTheMemoryMap", "quiet", [](Script& s, setup_header&, std::string&) { s.bad_smap = 3; },
+     "", [](const boot_params& p, const Report&, const std::string&) { EXPECT_EQ(p.e820_entries, 0); }},
     {"MemoryBeyond16M", "quiet",
      [](Script& s, setup_header&, std::string&) {
        s.answer_e801 = 1;
@@ -132,13 +138,21 @@ const Case kCases[] = {
 
     // The divisors of the first and second port; SeaBIOS leaves the first at 12 or 1.
     {"TheSecondPortAtFullSpeed", "earlyprintk=serial,0x2f8,115200", nullptr, "",
-     [](const boot_params&, const Report& r, const std::string&) { EXPECT_THAT(r["divisors"], HasSubstr(" 0001 ")); }},
+     [](const boot_params&, const Report& r, const std::string&) {
+       EXPECT_THAT(r["divisors"], HasSubstr(" 0001 "));
+     }},
     {"TheSecondPortByName", "earlyprintk=ttyS1", nullptr, "",
-     [](const boot_params&, const Report& r, const std::string&) { EXPECT_THAT(r["divisors"], HasSubstr(" 000c ")); }},
+     [](const boot_params&, const Report& r, const std::string&) {
+       EXPECT_THAT(r["divisors"], HasSubstr(" 000c "));
+     }},
     {"APortNumberOfZero", "earlyprintk=serial,0x0,57600", nullptr, "",
-     [](const boot_params&, const Report& r, const std::string&) { EXPECT_EQ(r["divisors"].substr(0, 4), "0002"); }},
+     [](const boot_params&, const Report& r, const std::string&) {
+       EXPECT_EQ(r["divisors"].substr(0, 4), "0002");
+     }},
     {"AConsoleWithASpeed", "console=tty0 console=uart8250,io,0x2f8,38400n8", nullptr, "",
-     [](const boot_params&, const Report& r, const std::string&) { EXPECT_THAT(r["divisors"], HasSubstr(" 0003 ")); }},
+     [](const boot_params&, const Report& r, const std::string&) {
+       EXPECT_THAT(r["divisors"], HasSubstr(" 0003 "));
+     }},
 
     // The menu. 0xff stands for a moment without a key.
     {"NobodyAtTheMenu", "quiet",
@@ -148,21 +162,29 @@ const Case kCases[] = {
      },
      "\xff",
      [](const boot_params& p, const Report&, const std::string& screen) {
-       EXPECT_THAT(screen, HasSubstr("Press <ENTER> to see video modes available, <SPACE> to continue, or wait 30 sec"));
+       EXPECT_THAT(
+           screen,
+           HasSubstr("Press <ENTER> to see video modes available, <SPACE> to continue, or wait 30 sec"));
        EXPECT_EQ(p.hdr.vid_mode, 0xf04);
      }},
-    {"AModeFromTheMenu", "earlyprintk=serial", [](Script&, setup_header& h, std::string&) { h.vid_mode = 0xfffd; },
-     "\xff" "x\rf0x\b7\r",
+    {"AModeFromTheMenu", "earlyprintk=serial",
+     [](Script&, setup_header& h, std::string&) { h.vid_mode = 0xfffd; },
+     "\xff"
+     "x\rf0x\b7\r",
      [](const boot_params& p, const Report& r, const std::string&) {
-       EXPECT_THAT(r.text, HasSubstr("Mode: Resolution:  Type: Mode: Resolution:  Type: Mode: Resolution:  Type: \r\n"
-                                     "0 F00   80x25      VGA   1 F01   80x50      VGA   2 F02   80x43      VGA   \r\n"));
+       EXPECT_THAT(
+           r.text,
+           HasSubstr("Mode: Resolution:  Type: Mode: Resolution:  Type: Mode: Resolution:  Type: \r\n"
+                     "0 F00   80x25      VGA   1 F01   80x50      VGA   2 F02   80x43      VGA   \r\n"));
        EXPECT_THAT(r.text, HasSubstr(" 1024x768x16  VESA  "));
        EXPECT_THAT(r.text, HasSubstr("additional modes: f0x\b \b7\r\n"));
        EXPECT_EQ(p.hdr.vid_mode, 0xf07);
        EXPECT_EQ(p.screen_info.orig_video_lines, 60);
      }},
-    {"AnUndefinedModeAndAScan", "earlyprintk=serial", [](Script&, setup_header& h, std::string&) { h.vid_mode = 0x3ff; },
-     "\xff" "\rscan\rscan\rf01zz\b\b1\r",
+    {"AnUndefinedModeAndAScan", "earlyprintk=serial",
+     [](Script&, setup_header& h, std::string&) { h.vid_mode = 0x3ff; },
+     "\xff"
+     "\rscan\rscan\rf01zz\b\b1\r",
      [](const boot_params& p, const Report& r, const std::string&) {
        EXPECT_THAT(r.text, HasSubstr("Undefined video mode number: 3ff\r\n"));
        EXPECT_EQ(p.hdr.vid_mode, 0xf01);
@@ -170,7 +192,8 @@ const Case kCases[] = {
      }},
 };
 
-INSTANTIATE_TEST_SUITE_P(All, SetupProgram, testing::ValuesIn(kCases), [](const auto& c) { return c.param.name; });
+INSTANTIATE_TEST_SUITE_P(All, SetupProgram, testing::ValuesIn(kCases),
+                         [](const auto& c) { return c.param.name; });
 
 }  // namespace
 }  // namespace matrix
