@@ -70,6 +70,8 @@ efi_entry_32:
 	.code64
 
 efi_mixed_mode_continue:
+	movl %esp, %esp				// 32-bit mode leaves the upper half undefined
+	andq $~15, %rsp
 	leaq efi32_boot_state(%rip), %rax
 	movl STATE_IMAGE(%rax), %edi
 	movl STATE_SYSTEM_TABLE(%rax), %esi
@@ -122,7 +124,7 @@ efi_call_32bit:
 	leaq efi_enter_32(%rip), %rax
 	pushq %rax
 	lretq
-1:
+1:	movl %esp, %esp				// as above
 	addq $64, %rsp
 	movl %edi, %eax				// the result
 	popq %rbx

@@ -203,6 +203,7 @@ efi_status efi_load_cmdline_files(fw_address loaded_image, const char16* prefix,
   page_buffer buffer;
   char16 name[kNameUnits];
   while (names.next(name)) {
+    if (!name[0]) continue;  // an option without a value
     fw_address volume, file;
     uint64_t file_size;
     efi_status status = open_volume_by_path(name, &volume);

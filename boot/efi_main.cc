@@ -23,8 +23,8 @@ bool is_vendor(const char16* name, uint64_t size) { return !mem_equal(fw::vendor
 void efi_decompress_error(const char* message) { efi_log(EFI_WARNING "Decompression failed: %s\n", message); }
 
 uint64_t random_seed() {
-  uint64_t seed = 0;
-  efi_rng_bytes(sizeof(seed), &seed);
+  uint64_t seed;
+  if (efi_rng_bytes(sizeof(seed), &seed) != EFI_SUCCESS) seed = 0;
   return seed ^ boot_random_u64("EFI");
 }
 

@@ -222,9 +222,10 @@ efi_status efi_fetch_memory_map(efi_memory_map_record** map, bool install) {
 }
 
 efi_status efi_alloc_pages_below(uint64_t size, uint64_t* address, uint64_t max) {
-  constexpr uint64_t kLimit32 = 0xffffffff;
-  if (!efi_firmware_is_64bit && max > kLimit32) max = kLimit32;
-  uint64_t allocated = align_down(max + 1, kPage) - 1;
+  const uint64_t firmware_limit = efi_firmware_is_64bit ? ~uint64_t{0} : 0xffffffff;
+  if (size > firmware_limit) return EFI_OUT_OF_RESOURCES;  // 32-bit firmware would see a smaller number
+  uint64_t allocated = align_down(max + 1, kPage) - 1;     // a limit inside the first page is none at all
+  if (allocated > firmware_limit) allocated = firmware_limit;
   const efi_status status = fw::allocate_pages(fw::kMaxAddress, EfiLoaderData, pages_for(size), &allocated);
   if (status == EFI_SUCCESS) *address = allocated;
   return status;

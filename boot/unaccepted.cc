@@ -10,8 +10,6 @@ efi_unaccepted_memory* unaccepted_memory_table;
 
 namespace {
 
-constexpr efi_guid kUnacceptedTable{
-    0xd5d1de3c, 0x105c, 0x44f9, {0x9e, 0xa9, 0xbc, 0xef, 0x98, 0x12, 0x00, 0x31}};
 constexpr efi_guid kMemoryAcceptance{
     0xc5a010fe, 0x38a7, 0x4531, {0x8a, 0x4a, 0x05, 0x00, 0xd2, 0xfd, 0x16, 0x49}};
 constexpr uint64_t kUnit = kLargePage;
@@ -56,7 +54,7 @@ void efi_allow_unaccepted_memory() {
 }
 
 efi_status efi_setup_unaccepted_bitmap(uint32_t count, efi_memory_map_record* map) {
-  if (const uint64_t existing = efi_get_config_table(kUnacceptedTable)) {
+  if (const uint64_t existing = efi_get_config_table(kUnacceptedMemoryTable)) {
     unaccepted_memory_table = reinterpret_cast<efi_unaccepted_memory*>(existing);
     if (unaccepted_memory_table->version == 1) return EFI_SUCCESS;
     efi_log(EFI_ERROR "Unknown version of unaccepted memory table\n");
@@ -90,7 +88,7 @@ efi_status efi_setup_unaccepted_bitmap(uint32_t count, efi_memory_map_record* ma
   table->unit_size = kUnit;
   table->phys_base = start;
   table->size = size;
-  status = fw::install_configuration_table(kUnacceptedTable, table);
+  status = fw::install_configuration_table(kUnacceptedMemoryTable, table);
   if (status != EFI_SUCCESS) {
     fw::free_pool(table);
     efi_log(EFI_ERROR "Failed to install unaccepted memory config table!\n");
