@@ -38,7 +38,8 @@ struct Line {
 
 Status set(const Flag& flag, std::string_view value) {
   if (const Status status = flag.set(value); !status) {
-    return Errorf("invalid argument {} for {} flag: {}", Quote(value), Quote("--" + flag.name), Wrap(status.error()));
+    return Errorf("invalid argument {} for {} flag: {}", Quote(value), Quote("--" + flag.name),
+                  Wrap(status.error()));
   }
   return {};
 }
@@ -135,15 +136,17 @@ Status printHelpOf(Command& root, const Arguments& names, Writer& out) {
   return out.Write(command->Help(path));
 }
 
-constexpr char kBashCompletion[] = R"(# Completion of %s for bash: source it, or store it in /usr/share/bash-completion/completions/%s.
+constexpr char kBashCompletion[] = R"bash(# Completion of %s for bash: source it, or store it in /usr/share/bash-completion/completions/%s.
 _%s_complete() {
   local word=${COMP_WORDS[COMP_CWORD]} IFS=$'\n'
   COMPREPLY=($(compgen -W "$("${COMP_WORDS[0]}" __complete "${COMP_WORDS[@]:1:COMP_CWORD}" 2>/dev/null)" -- "$word"))
-  # A transport is followed by a reference: no blank behind the colon, which bash takes for the end of a word.
-  if [[ ${COMPREPLY[0]} == *: ]]; then compopt -o nospace; fi
+#A transport is followed by a reference : no blank behind the colon, which bash takes for the end of a word.
+  if [[ ${COMPREPLY[0]} == *: ]];
+then compopt - o nospace;
+fi
 }
 complete -o default -F _%s_complete %s
-)";
+)bash";
 
 // The words that may stand in place of the last one, one a line.
 Status printCandidates(Command& root, Arguments words, Writer& out) {
@@ -188,7 +191,8 @@ Command& Command::Add(std::unique_ptr<Command> command) { return *commands.empla
 std::vector<std::string> Command::SuggestionsFor(std::string_view text) const {
   std::vector<std::string> names;
   for (const auto& command : commands) {
-    if (!command->hidden && ToLower(command->Name()).starts_with(ToLower(text))) names.push_back(command->Name());
+    if (!command->hidden && ToLower(command->Name()).starts_with(ToLower(text)))
+      names.push_back(command->Name());
   }
   return names;
 }
@@ -216,7 +220,9 @@ std::string Command::Help(const std::string& path) const {
   if (!flags.Find("help")) shown.Add("help", &ignored, "help for " + Name()).Short('h');
   if (!version.empty()) shown.Add("version", &ignored, "Version for Ferrik").Short('v');
   if (parents.empty()) shown.Merge(inherited_flags);
-  return text + "\nFlags:\n" + shown.Usages();
+  text += "\nFlags:\n" + shown.Usages();
+  if (!parents.empty()) return text + "\n";  // in place of the inherited options
+  return text + fmt::format("\nUse \"{} [command] --help\" for more information about a command.\n", path);
 }
 
 Error ShowUsage(Error cause) { return Error::Of(errorShouldDisplayUsage{cause}, {cause}); }
@@ -236,7 +242,8 @@ Status Execute(Command& root, const Arguments& arguments, Writer& out) {
   }
   if (root.before) TRY(root.before());
   const Status status = line.Last().run(line.Last(), line.arguments, out);
-  if (!status && status.error().As<errorShouldDisplayUsage>()) return out.Write(line.Last().Help(line.Path()));
+  if (!status && status.error().As<errorShouldDisplayUsage>())
+    return out.Write(line.Last().Help(line.Path()));
   return status;
 }
 

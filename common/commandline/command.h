@@ -1,6 +1,6 @@
-// A tree of commands with their options. Options of the root stand before the subcommand's name; inherited ones stand
-// before or behind it. The parser prints nothing by itself but the help, the version and the completions that were asked
-// for: errors are returned.
+// A tree of commands with their options. Options of the root stand before the subcommand's name; inherited
+// ones stand before or behind it. The parser prints nothing by itself but the help, the version and the
+// completions that were asked for: errors are returned.
 #pragma once
 
 #include <functional>
@@ -17,11 +17,11 @@ namespace commandline {
 using Arguments = std::vector<std::string>;
 
 struct Command {
-  std::string use;          // the use line; its first word is the name
-  std::string short_text;   // in lists of commands
-  std::string long_text;    // in the command's own help; the short text where empty
+  std::string use;         // the use line; its first word is the name
+  std::string short_text;  // in lists of commands
+  std::string long_text;   // in the command's own help; the short text where empty
   std::string example;
-  std::string version;      // of a root: adds the option --version
+  std::string version;  // of a root: adds the option --version
   bool hidden = false;
   FlagSet flags;            // the command's own
   FlagSet inherited_flags;  // also those of every command below it
@@ -42,8 +42,8 @@ struct Command {
   std::string Help(const std::string& path) const;
 };
 
-// Wraps the error of a command line that is wrong in a way that calls for the command's help: the help is printed and
-// the program succeeds.
+// Wraps the error of a command line that is wrong in a way that calls for the command's help: the help is
+// printed and the program succeeds.
 struct errorShouldDisplayUsage {
   Error cause;
   std::string Message() const { return cause.Message(); }

@@ -79,12 +79,14 @@ Result<std::chrono::nanoseconds> ParseDuration(std::string_view text) {
   while (!text.empty()) {
     const size_t length = std::min(text.size(), text.find_first_not_of("0123456789."));
     const std::string number(text.substr(0, length));
-    if (number.find_first_of("0123456789") == number.npos || std::count(number.begin(), number.end(), '.') > 1) {
+    if (number.find_first_of("0123456789") == number.npos ||
+        std::count(number.begin(), number.end(), '.') > 1) {
       return invalid;
     }
     text.remove_prefix(length);
     const std::string_view name = text.substr(0, text.find_first_of("0123456789."));
-    const auto* unit = std::find_if(std::begin(kUnits), std::end(kUnits), [&](auto& u) { return u.name == name; });
+    const auto* unit =
+        std::find_if(std::begin(kUnits), std::end(kUnits), [&](auto& u) { return u.name == name; });
     if (unit == std::end(kUnits)) return invalid;
     text.remove_prefix(name.size());
     total += std::strtod(number.c_str(), nullptr) * unit->nanoseconds;
@@ -236,7 +238,8 @@ std::string FlagSet::Usages() const {
       value = close.before;
       help = fmt::format("{}{}{}", open.before, close.before, close.after);
     }
-    std::string option = flag->shorthand ? fmt::format("  -{}, --{}", flag->shorthand, flag->name) : "      --" + flag->name;
+    std::string option =
+        flag->shorthand ? fmt::format("  -{}, --{}", flag->shorthand, flag->name) : "      --" + flag->name;
     if (!value.empty()) option += " " + value;
     if (!flag->default_text.empty()) help += " (default " + flag->default_text + ")";
     width = std::max(width, option.size());

@@ -1,8 +1,8 @@
-// The options of a command. Each is registered on the variable that it fills; a std::optional stays absent when the
-// option was not given, which differs from one given with an empty or false value.
+// The options of a command. Each is registered on the variable that it fills; a std::optional stays absent
+// when the option was not given, which differs from one given with an empty or false value.
 //
-// An option is written --name=value or --name value. One that needs no value (bool) takes one only behind an equals sign:
-// in "--tls-verify false" the second word is an argument of the command.
+// An option is written --name=value or --name value. One that needs no value (bool) takes one only behind an
+// equals sign: in "--tls-verify false" the second word is an argument of the command.
 #pragma once
 
 #include <chrono>
@@ -65,7 +65,8 @@ class FlagSet {
   std::string Usages() const;
 
  private:
-  Flag& add(std::string name, std::string help, std::string value_name, std::function<Status(std::string_view)> set);
+  Flag& add(std::string name, std::string help, std::string value_name,
+            std::function<Status(std::string_view)> set);
   std::vector<std::shared_ptr<Flag>> flags_;
 };
 
