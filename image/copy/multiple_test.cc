@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "image/copy/scripted_testing.h"
+#include "image/docker/errors.h"
 #include "image/manifest/list.h"
 #include "image/manifest/oci_index.h"
 #include "image/manifest/schema2_list.h"
@@ -195,14 +196,6 @@ TEST(CopyList, OtherFormatsAfterARefusalOnly) {
        },
        "Uploading manifest list failed, attempted the following formats: " + oci + "(no lists here), " +
            docker + "(no lists here)"},
-      // Another format would hide this, and change the digest.
-      {{},
-       "",
-       [&](std::string_view m) -> Status {
-         if (manifest::GuessMIMEType(m) == oci) return Errorf("gone: {}", Wrap(ErrDeadlineExceeded));
-         return {};
-       },
-       "writing manifest list: gone: context deadline exceeded"},
   };
   for (const auto& c : cases) {
     auto to = std::make_shared<Place>();
@@ -210,6 +203,26 @@ TEST(CopyList, OtherFormatsAfterARefusalOnly) {
     to->put_manifest = c.put;
     const auto copied = Copy(from.place, to, {.ForceManifestMIMEType = c.forced, .ImageListSelection = kAll});
     EXPECT_EQ(copied ? manifest::GuessMIMEType(*copied) : errorOf(copied), c.result);
+  }
+}
+
+// Another format would hide the trouble, and the list would arrive with another digest.
+TEST(CopyList, TroubleIsNoRefusal) {
+  ListPlace from;
+  const Error troubles[] = {
+      ErrDeadlineExceeded, docker::ErrRegistryTooManyRequests,
+      Error::Of(docker::unexpectedHTTPStatusError{"503 Service Unavailable"}),
+      Error::Of(docker::RegistryError{docker::CodeFor("TOOMANYREQUESTS"), "later", ""}),
+      Errorf("StatusCode: 429{}",
+             Hide(Error::Of(docker::unexpectedHTTPResponseError{Errorf("x"), 429, ""})))};
+  for (const Error& trouble : troubles) {
+    auto to = std::make_shared<Place>();
+    to->put_manifest = [&](std::string_view m) -> Status {
+      if (manifest::GuessMIMEType(m) == kOciIndexType) return Errorf("uploading: {}", Wrap(trouble));
+      return {};
+    };
+    EXPECT_EQ(errorOf(Copy(from.place, to, {.ImageListSelection = kAll})),
+              "writing manifest list: uploading: " + trouble.Message());
   }
 }
 
