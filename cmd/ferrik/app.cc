@@ -58,6 +58,10 @@ CommandPtr createApp(globalOptions& global) {
            "Require HTTPS and verify certificates when accessing the registry")
       .Hide();
 
+  root->Add(copyCmd(global));
+  root->Add(deleteCmd(global));
+  root->Add(layersCmd(global));
+  root->Add(manifestDigestCmd());
   return root;
 }
 

@@ -1,9 +1,12 @@
 #include "cmd/ferrik/options.h"
 
+#include <unistd.h>
+
 #include <cstdlib>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "common/password/password.h"
 #include "image/alltransports/alltransports.h"
 #include "image/docker/errors.h"
 #include "image/oci/layout/layout.h"
@@ -197,6 +200,16 @@ Result<std::string> parseManifestFormat(std::string_view name) {
   if (name == "v2s2") return "application/vnd.docker.distribution.manifest.v2+json";
   return Errorf("unknown format {}. Choose one of the supported formats: 'oci', 'v2s1', or 'v2s2'",
                 Quote(name));
+}
+
+Result<Secret> promptForPassphrase(const std::string& keyFile, int input, Writer& output) {
+  if (!isatty(input)) {
+    return Errorf("Cannot prompt for a passphrase for key {}, standard input is not a TTY", keyFile);
+  }
+  TRY(output.Write(fmt::format("Passphrase for key {}: ", keyFile)));
+  Secret passphrase = TRY(password::Read(input), "Error reading password");
+  TRY(output.Write("\n"));
+  return passphrase;
 }
 
 bool isNotFoundImageError(const Error& error) {
