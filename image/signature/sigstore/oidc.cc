@@ -21,6 +21,7 @@ constexpr std::string_view kScopes = "openid email";
 // Where the user is sent who cannot come back to this machine: the provider shows the code.
 constexpr const char* kOutOfBand = "urn:ietf:wg:oauth:2.0:oob";
 constexpr std::chrono::minutes kBrowserPatience{2};
+constexpr size_t kMostCode = 64 << 10;
 
 // ---- Tokens ----
 
@@ -142,19 +143,19 @@ Status Login::say(const std::string& text) const {
   return client_.output ? client_.output->Write(text) : WriteAll(STDERR_FILENO, text);
 }
 
+// Reads no byte beyond the line: the rest may be for somebody else.
 Result<std::string> Login::askForCode() const {
   TRY(say("Enter verification code: "));
-  std::string line;
-  if (client_.input) {
-    BufferedReader lines(*client_.input, 4096);
-    line = TRY(lines.ReadLine());
-  } else {
+  std::unique_ptr<Reader> standard;
+  if (!client_.input) {
     pollfd input{STDIN_FILENO, POLLIN, 0};
     TRY(Poller(ctx_).Wait({&input, 1}));
-    FileReader in(TRY(Duplicate(STDIN_FILENO)));
-    BufferedReader lines(in, 4096);
-    line = TRY(lines.ReadLine());
+    standard = std::make_unique<FileReader>(TRY(Duplicate(STDIN_FILENO)));
   }
+  Reader& input = client_.input ? *client_.input : *standard;
+  std::string line;
+  char c = 0;
+  while (line.size() < kMostCode && TRY(input.Read({&c, 1})) == 1 && c != '\n') line += c;
   const std::string code(TrimSpace(line));
   if (code.empty()) return Errorf("no verification code was entered");
   return code;
