@@ -18,7 +18,8 @@ using testing::HasSubstr;
 
 constexpr uint64_t kLinkBase = kKernelVirtualBase + kKernelDefaultAddress;
 
-// A kernel as mkpayload leaves it: two segments that lie elsewhere in the file than in memory, three relocation lists.
+// A kernel as mkpayload leaves it: two segments that lie elsewhere in the file than in memory, three
+// relocation lists.
 struct TestKernel {
   std::string file = std::string(0x800000, '\0');
   std::vector<uint32_t> words64, inverse32, words32;
@@ -45,7 +46,8 @@ struct TestKernel {
     Put(24, uint64_t{kKernelDefaultAddress + 0x40});
     Put(32, uint64_t{64});
     Put(56, uint16_t{3});
-    const auto segment = [&](int i, uint32_t type, uint64_t offset, uint64_t address, uint64_t size, uint64_t align) {
+    const auto segment = [&](int i, uint32_t type, uint64_t offset, uint64_t address, uint64_t size,
+                             uint64_t align) {
       const uint64_t at = 64 + i * 56;
       Put(at, type);
       Put(at + 8, offset);
@@ -104,7 +106,8 @@ class Place : public testing::Test {
     while (heap_live_count > 0) heap_free(nullptr);
   }
   void Carry(const std::string& packed, size_t unpacked) {
-    carry_kernel({reinterpret_cast<const uint8_t*>(packed.data()), packed.size()}, unpacked, 0x400000, 0x202000);
+    carry_kernel({reinterpret_cast<const uint8_t*>(packed.data()), packed.size()}, unpacked, 0x400000,
+                 0x202000);
   }
   void Carry(TestKernel kernel) {
     const std::string payload = kernel.Build();
@@ -194,7 +197,8 @@ TEST_F(Place, PackedDataThatDoesNotDecodeIsTheCallersAffair) {
   for (const auto& c : cases) {
     complaint.clear();
     Carry(c.packed, c.unpacked);
-    EXPECT_EQ(inflate_and_place_kernel(output_, kKernelDefaultAddress, Complain), c.message.empty() ? 0x40 : kUnpackFailed);
+    EXPECT_EQ(inflate_and_place_kernel(output_, kKernelDefaultAddress, Complain),
+              c.message.empty() ? 0x40 : kUnpackFailed);
     EXPECT_EQ(complaint, c.message);
   }
   EXPECT_EQ(heap_live_count, 0);
