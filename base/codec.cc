@@ -21,24 +21,6 @@ constexpr Format kFormats[] = {Format::kBzip2, Format::kGzip, Format::kXz, Forma
 
 }  // namespace
 
-std::string_view Magic(Format format) {
-  switch (format) {
-    case Format::kNone:
-      return {};
-    case Format::kBzip2:
-      return "BZh";
-    case Format::kGzip:
-      return "\x1f\x8b\x08";
-    case Format::kXz:
-      return std::string_view("\xfd"
-                              "7zXZ\0",
-                              6);
-    case Format::kZstd:
-      return "\x28\xb5\x2f\xfd";
-  }
-  return {};
-}
-
 Format Detect(std::string_view head) {
   for (const Format format : kFormats) {
     if (head.starts_with(Magic(format))) return format;
@@ -54,8 +36,8 @@ namespace {
 class Decoder {
  public:
   virtual ~Decoder() = default;
-  // Decodes from the front of `input` to the front of `output` and takes both off. True when a member is complete;
-  // the next call begins another one. `last`: nothing follows `input`.
+  // Decodes from the front of `input` to the front of `output` and takes both off. True when a member is
+  // complete; the next call begins another one. `last`: nothing follows `input`.
   virtual Result<bool> Decode(std::string_view& input, std::span<char>& output, bool last) = 0;
 };
 
@@ -288,8 +270,8 @@ struct Compressed {
   std::vector<size_t> frame_ends;  // positions in bytes
 };
 
-// Pieces that are compressed on the pool and written in order. Whoever writes waits for the oldest one when enough
-// are under way to keep all workers busy.
+// Pieces that are compressed on the pool and written in order. Whoever writes waits for the oldest one when
+// enough are under way to keep all workers busy.
 class Pieces {
  public:
   explicit Pieces(Writer& to) : to_(to) {}
@@ -299,7 +281,8 @@ class Pieces {
   Status Submit(UniqueFunction<Result<Compressed>()> job) {
     TRY(Check());
     under_way_.push_back(Pool::Shared().Submit([job = std::move(job)] { return job(); }));
-    while (under_way_.size() > Pool::Shared().Workers() + 2 || (!under_way_.empty() && ready(under_way_.front()))) {
+    while (under_way_.size() > Pool::Shared().Workers() + 2 ||
+           (!under_way_.empty() && ready(under_way_.front()))) {
       TRY(writeOldest());
     }
     return {};
@@ -314,6 +297,7 @@ class Pieces {
     return {};
   }
   const std::vector<int64_t>& FrameEnds() const { return frame_ends_; }
+  int64_t Written() const { return written_; }
 
  private:
   using Future = std::future<Result<Compressed>>;
@@ -356,8 +340,8 @@ Result<Compressed> gzipMember(int level, std::string_view data) {
   }
   Compressed member;
   member.bytes.resize(libdeflate_gzip_compress_bound(compressor.get(), data.size()));
-  member.bytes.resize(libdeflate_gzip_compress(compressor.get(), data.data(), data.size(), member.bytes.data(),
-                                               member.bytes.size()));
+  member.bytes.resize(libdeflate_gzip_compress(compressor.get(), data.data(), data.size(),
+                                               member.bytes.data(), member.bytes.size()));
   return member;
 }
 
@@ -415,7 +399,8 @@ class SingleXzWriter : public Writer {
       stream_.avail_out = buffer_.size();
       result = lzma_code(&stream_, action);
       TRY(check(result));
-      const Status status = to_.Write(std::string_view(buffer_).substr(0, buffer_.size() - stream_.avail_out));
+      const Status status =
+          to_.Write(std::string_view(buffer_).substr(0, buffer_.size() - stream_.avail_out));
       if (!status) {
         failed_ = status.error();
         return status;
@@ -450,9 +435,9 @@ ZstdPreset ZstdPresetOf(int level) {
   return level <= 9 ? ZstdPreset::kBetter : ZstdPreset::kBest;
 }
 
-// Written data gathers in `batch`: complete frames, and at its end the present one. Small frames go to the pool
-// together. One that outgrows kLargeFrame goes there piece by piece, through a context of its own; only these
-// pieces wait for each other.
+// Written data gathers in `batch`: complete frames, and at its end the present one. Small frames go to the
+// pool together. One that outgrows kLargeFrame goes there piece by piece, through a context of its own; only
+// these pieces wait for each other.
 struct ZstdWriter::Impl {
   static constexpr size_t kLargeFrame = 4 << 20;
   static constexpr size_t kBatch = 256 << 10;
@@ -475,8 +460,8 @@ struct ZstdWriter::Impl {
     size_t begin = 0, size = 0;
     for (const size_t end : ends) {
       output.bytes.resize(size + ZSTD_compressBound(end - begin));
-      const size_t result = ZSTD_compress2(context.get(), output.bytes.data() + size, output.bytes.size() - size,
-                                           data.data() + begin, end - begin);
+      const size_t result = ZSTD_compress2(context.get(), output.bytes.data() + size,
+                                           output.bytes.size() - size, data.data() + begin, end - begin);
       if (ZSTD_isError(result)) return Errorf("zstd: {}", ZSTD_getErrorName(result));
       output.frame_ends.push_back(size += result);
       begin = end;
@@ -580,5 +565,7 @@ Status ZstdWriter::Close() {
 int64_t ZstdWriter::FrameOffset(size_t number) const {
   return number == 0 ? 0 : impl_->pieces.FrameEnds().at(number - 1);
 }
+
+int64_t ZstdWriter::Written() const { return impl_->pieces.Written(); }
 
 }  // namespace codec

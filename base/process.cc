@@ -302,8 +302,9 @@ class Conversation : public Reader {
   }
 
   const std::string& ErrorText() const { return error_text_; }
-  // Of the program, once Read has come to an end.
-  const Status& Outcome() const { return outcome_; }
+  // Whether the program has come to its own end; then how, unless the source failed before it.
+  bool Ended() const { return ended_; }
+  Status Outcome() const { return source_error_ ? Status(*source_error_) : outcome_; }
 
  private:
   Status start(ProcessCommand command) {
@@ -373,6 +374,7 @@ class Conversation : public Reader {
     if (!out_ && !in_) {
       if (process_->Ended()) {
         outcome_ = process_->Wait();
+        ended_ = true;
         readErrors();
         return finish();
       }
@@ -397,7 +399,14 @@ class Conversation : public Reader {
       return {};
     }
     // What follows the program's format still belongs to the blob.
-    if (!source_ended_) TRY(Drain(*source_));
+    if (!source_ended_) {
+      const Result<int64_t> drained = Drain(*source_);
+      if (!drained) {
+        source_error_ = drained.error();
+        result_ = drained.error();
+        return {};
+      }
+    }
     result_ = Status();
     return {};
   }
@@ -411,6 +420,7 @@ class Conversation : public Reader {
   std::string_view pending_;  // of the chunk, not yet written
   bool source_ended_ = false;
   std::optional<Error> source_error_;
+  bool ended_ = false;
   Status outcome_;
   std::optional<Status> result_;  // set at the end
   Fd in_, out_, err_;
@@ -426,14 +436,18 @@ std::unique_ptr<Reader> FilterThrough(const Context& ctx, ProcessCommand command
 
 Result<ProcessOutput> RunProcess(const Context& ctx, ProcessCommand command, std::string_view input,
                                  int64_t limit) {
-  Conversation conversation(ctx, std::move(command), std::make_unique<StringReader>(std::string(input)),
-                            static_cast<size_t>(limit));
+  StringReader reader{std::string(input)};
+  return RunProcess(ctx, std::move(command), reader, limit);
+}
+
+Result<ProcessOutput> RunProcess(const Context& ctx, ProcessCommand command, Reader& input, int64_t limit) {
+  Conversation conversation(ctx, std::move(command), Borrow(input), static_cast<size_t>(limit));
   ProcessOutput output;
   std::string buffer(64 << 10, '\0');
   while (true) {
     const Result<size_t> n = conversation.Read(buffer);
     // An unsuccessful end is an answer, everything else a failure to get one.
-    if (!n && conversation.Outcome()) return n.error();
+    if (!n && !conversation.Ended()) return n.error();
     if (!n || *n == 0) break;
     output.out.append(buffer, 0, *n);
     if (static_cast<int64_t>(output.out.size()) > limit) {

@@ -93,6 +93,10 @@ struct ProcessOutput {
 // fails only when the program could not be run; how it ended is in `status`.
 Result<ProcessOutput> RunProcess(const Context& ctx, ProcessCommand command, std::string_view input = "",
                                  int64_t limit = 64 << 20);
+// The same with a borrowed stream, which a successful program has then read to its end. When the stream fails,
+// its error is the status.
+Result<ProcessOutput> RunProcess(const Context& ctx, ProcessCommand command, Reader& input,
+                                 int64_t limit = 64 << 20);
 
 // What a program makes of `source`: reads its standard output while feeding it the source, all on the reading
 // thread, so nobody touches the source once the result is destroyed (which kills the program). Read fails at

@@ -219,7 +219,7 @@ relocated_start:
 	movq %r15, %rsi
 	jmp *%rax
 
-// ---- Exceptions in 64-bit mode: exception_frame on the stack, its address and the error code as arguments ---------------
+// ---- Exceptions in 64-bit mode: exception_frame on the stack, its address and the error code as arguments ---
 
 	.macro exception_entry name, handler, pushes_error_code
 	.globl \name
@@ -273,7 +273,7 @@ relocated_start:
 	exception_entry early_vc_entry, early_vc_handler, 1
 	exception_entry boot_vc_entry, boot_vc_handler, 1
 
-// ---- 32-bit helpers: they find the image by their own address --------------------------------------------------------------
+// ---- 32-bit helpers: they find the image by their own address -----------------------------------
 
 	.code32
 install_idt_32:
@@ -355,7 +355,7 @@ check_cpu_long_mode:
 	popfl
 	ret
 
-// ---- Data --------------------------------------------------------------------------------------------------------------
+// ---- Data ---------------------------------------------------------------------------------------
 
 	.data
 	.balign 16

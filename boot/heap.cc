@@ -4,10 +4,10 @@ namespace boot {
 
 uint64_t stub_heap_base, stub_heap_limit;
 uint8_t stub_heap_area[0x10000];
+int32_t heap_live_count;
 
 namespace {
 uint64_t heap_next;  // 0: not used yet
-int32_t heap_live_count;
 }  // namespace
 
 void* heap_alloc(int32_t size) {

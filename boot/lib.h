@@ -96,6 +96,7 @@ void boot_warn(const char* text);
 
 extern uint64_t stub_heap_base, stub_heap_limit;  // recorded by boot_unpack_kernel or inflate_and_place_kernel
 extern uint8_t stub_heap_area[0x10000];
+extern int32_t heap_live_count;  // blocks handed out and not given back
 void* heap_alloc(int32_t size);  // 8-aligned; nullptr when it does not fit
 void heap_free(void* block);     // memory comes back only when the last live block is given back
 

@@ -79,33 +79,35 @@ struct TarOptions {
 // unless `Strict` asks for an error. Fails at once for a bad pattern or an unsupported compression.
 Result<std::unique_ptr<Reader>> TarWithOptions(const std::string& source, TarOptions options);
 
-// Turns what a file system uses for whiteouts into marker files and back; see archive.h and unpack.h.
-class OverlayWhiteouts;
-
 // Writes single files to an archive. Used by one thread at a time.
 class TarAppender {
  public:
-  // Borrows the archive. `owner` replaces the owner of every entry.
-  TarAppender(tar::ArchiveWriter& archive, const idtools::IDMappings& mappings,
-              std::optional<idtools::IDPair> owner = std::nullopt);
+  struct Settings {
+    idtools::IDMappings Mappings;          // host to container
+    std::optional<idtools::IDPair> Owner;  // of every entry instead
+    bool CopyPass = false;
+    bool Strict = false;
+    // Set: overlay whiteouts become marker files, given the lower layers' directories.
+    std::optional<std::vector<std::string>> OverlayLayers;
+  };
+  // Borrows the archive.
+  TarAppender(tar::ArchiveWriter& archive, Settings settings);
+  ~TarAppender();
 
-  std::optional<std::vector<std::string>>
-      OverlayLayers;  // set: convert overlay whiteouts, given the lower layers
-  bool CopyPass = false;
-
-  // Adds the file with all that belongs to it. Further names of a file become hard links, sockets are passed
-  // over. An error before the entry is begun leaves the archive as it was; content that cannot be read to its
-  // announced size is filled up with zeros and logged, or an error that ends the archive in a strict one.
-  Status AddFile(const std::string& path, const std::string& name);
-
-  bool Strict = false;
+  // Adds the file `entry` of an open directory under an archive name, with all that belongs to it. Further
+  // names of a file become hard links, sockets are passed over. An error comes before the entry is begun, so
+  // that the archive stays sound; a file that shrinks meanwhile is filled up with zeros and logged, and an
+  // error only if `Strict`. `path` is for messages.
+  Status AddFile(int directory, const std::string& entry, const std::string& path, const std::string& name);
 
  private:
-  Status writeContent(int fd, const std::string& path, int64_t size);
+  Status readAttributes(int fd, const std::string& entry, const std::string& path, tar::Header& header) const;
+  Result<std::optional<tar::Header>> convertOpaque(int fd, const tar::Header& header);
+  Status writeContent(int fd, const std::string& path);
 
   tar::ArchiveWriter& archive_;
-  const idtools::IDMappings mappings_;
-  const std::optional<idtools::IDPair> owner_;
+  const Settings settings_;
+  std::unique_ptr<class LowerLayers> lower_;
   std::map<std::pair<uint64_t, uint64_t>, std::string> seen_;  // device and inode -> first name
   std::string buffer_;
 };
@@ -113,7 +115,7 @@ class TarAppender {
 // Header fields from a file's status; names of users and groups are never looked up.
 tar::Header FileInfoHeader(const std::string& name, const struct stat& info, const std::string& link_target);
 
-// "trusted.overlay." + name, "user.overlay." + name when rootless.
+// "trusted.overlay." + name, or "user.overlay." + name when rootless.
 std::string GetOverlayXattrName(std::string_view name);
 // Whether a character device is an overlay whiteout.
 inline bool isWhiteOut(const struct stat& info) { return static_cast<uint32_t>(info.st_rdev) == 0; }

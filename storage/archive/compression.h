@@ -4,19 +4,18 @@
 #include <memory>
 #include <string_view>
 
+#include "base/codec.h"
 #include "base/error.h"
 #include "base/io.h"
 
 namespace storage::archive {
 
-// The numbers stand in the store's records.
-enum class Compression { kNone = 0, kBzip2 = 1, kGzip = 2, kXz = 3, kZstd = 4 };
+// Its numbers stand in the store's records. codec::Detect recognises a stream.
+using Compression = codec::Format;
+inline Compression DetectCompression(std::string_view start) { return codec::Detect(start); }
 
 // "tar.gz" and so on; "" for an unknown value.
 std::string_view Extension(Compression compression);
-
-// By the first bytes of a stream, however few there are.
-Compression DetectCompression(std::string_view start);
 
 // The plain bytes of a stream of any of these formats, or of none, to the true end of the stream. gzip and
 // zstd are left to pigz and zstd where these are installed. The stream is borrowed; nobody reads it once the

@@ -148,6 +148,10 @@ Result<std::vector<std::string>> Flistxattr(int fd) {
                                     "flistxattr", std::to_string(fd))));
 }
 
+std::string EntryPath(int directory, std::string_view name) {
+  return fmt::format("/proc/self/fd/{}/{}", directory, name);
+}
+
 // ---- Removal and devices ----
 
 bool IsEBUSY(const Error& error) { return error.Errno() == EBUSY; }

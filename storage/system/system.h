@@ -52,6 +52,10 @@ Result<std::vector<std::string>> Llistxattr(const std::string& path);
 Result<std::optional<std::string>> Fgetxattr(int fd, const std::string& name);
 Result<std::vector<std::string>> Flistxattr(int fd);
 
+// A path to an entry of an open directory that stays right when the directory is moved, for calls that take
+// no descriptor. Needs /proc.
+std::string EntryPath(int directory, std::string_view name);
+
 // Removes the path and everything below it, unmounting what is in the way. A mount's own content is never
 // touched.
 Status EnsureRemoveAll(const std::string& directory);
