@@ -175,6 +175,7 @@ uint64_t Firmware::FreePool(uint64_t buffer) {
 uint64_t Firmware::GetMemoryMap(uint64_t* size, void* map, uint64_t* key, uint64_t* descriptor_size,
                                 uint32_t* version) {
   EXPECT_FALSE(exited) << "GetMemoryMap after ExitBootServices";
+  if (on_memory_map) on_memory_map();
   const auto failure = failures.find(map ? "GetMemoryMap" : "GetMemoryMap size");
   if (failure != failures.end()) return failure->second;
   const uint64_t room = *size;

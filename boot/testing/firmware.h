@@ -50,6 +50,7 @@ class Firmware {
   std::map<std::string, efi_status> failures;  // service name: what it returns
   int allocations_left = -1;                   // then AllocatePool and AllocatePages fail; -1: never
   std::vector<efi_status> exit_results;        // of ExitBootServices, one after the other; then success
+  std::function<void()> on_memory_map;         // before each answer of GetMemoryMap
   bool key_pressed = false;                    // else a wait ends with the timer
 
   // Adds a handle, or a protocol to a handle. `protocol` starts with what the protocol's structure starts
