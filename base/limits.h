@@ -30,6 +30,9 @@ inline constexpr int64_t kDockerArchiveManifest = 1 << 20;
 inline constexpr int64_t kOCILayoutIndex = 64 << 20;
 // An extension header of a tar member (long names, attributes).
 inline constexpr int64_t kTarExtension = 1 << 20;
+// Configuration and key files that the user names: a keyring with all developers of a distribution is some 30
+// MiB.
+inline constexpr int64_t kConfiguration = 128 << 20;
 // Memory for reading xz: "xz -9" asks for 65 MiB; a header may ask for 4 GiB.
 inline constexpr uint64_t kXzMemory = 256 << 20;
 

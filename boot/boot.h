@@ -1,9 +1,12 @@
-// From a boot loader's jump to the running kernel: entries of the boot protocol, page tables, unpacking and placing.
+// From a boot loader's jump to the running kernel: entries of the boot protocol, page tables, unpacking and
+// placing.
 //
-//   boot_entry_32 -> boot_entry_64 -> copy to the end of the buffer -> relocated_start -> boot_unpack_kernel -> kernel
+//   boot_entry_32 -> boot_entry_64 -> copy to the end of the buffer -> relocated_start -> boot_unpack_kernel
+//   -> kernel
 //
-// The stub moves to the end of the buffer that the loader reserved (init_size bytes), so that the kernel can be unpacked
-// from its start. Interrupts stay off throughout; a page fault maps the 2 MB around the address and goes on.
+// The stub moves to the end of the buffer that the loader reserved (init_size bytes), so that the kernel can
+// be unpacked from its start. Interrupts stay off throughout; a page fault maps the 2 MB around the address
+// and goes on.
 #pragma once
 
 #include "boot/lib.h"
@@ -12,33 +15,33 @@ namespace boot {
 
 extern "C" {
 
-// ---- The image, as linked and as made by mkpayload ------------------------------------------------------------------
+// ---- The image, as linked and as made by mkpayload ----------------------------------------------
 
-extern const uint8_t image_start[];            // offset 0: boot_entry_32
-extern const uint8_t zero_area_start[];        // end of what is copied when the image moves
+extern const uint8_t image_start[];      // offset 0: boot_entry_32
+extern uint8_t zero_area_start[], zero_area_end[];  // cleared; all in front of it is copied with the image
 extern const uint8_t image_end[];
 extern uint8_t page_table_area[0x20000];
-extern const uint8_t packed_kernel[];          // gzip
+extern const uint8_t packed_kernel[];  // gzip
 extern const uint32_t packed_kernel_size;
-extern const uint32_t unpacked_kernel_size;    // the ELF file and its relocation lists
-extern const uint32_t kernel_memory_span;      // from the kernel's first byte to its end, zeroed data included
-extern const uint32_t kernel_relocation_span;  // from its first byte to its zeroed data: where relocations may lie
-extern const char build_banner[];              // what was built, by whom; build_banner_size counts the final 0
+extern const uint32_t unpacked_kernel_size;  // the ELF file and its relocation lists
+extern const uint32_t kernel_memory_span;    // from the kernel's first byte to its end, zeroed data included
+extern const uint32_t kernel_relocation_span;  // from its first byte to its zeroed data
+extern const char build_banner[];  // what was built, by whom; build_banner_size counts the final 0
 extern const uint32_t build_banner_size;
 
-// ---- Entries (assembly) -----------------------------------------------------------------------------------------------
+// ---- Entries (assembly) -------------------------------------------------------------------------
 
-// ESI: boot parameters; 32-bit protected mode, flat segments, paging off. With efi_firmware_is_64bit 0 it only enters
-// long mode, on the loaded image's own page tables, and goes on at efi_mixed_mode_continue; of the page it then uses
-// nothing but the `scratch` word, which it overwrites.
+// ESI: boot parameters; 32-bit protected mode, flat segments, paging off. With efi_firmware_is_64bit 0 it
+// only enters long mode, on the loaded image's own page tables, and goes on at efi_mixed_mode_continue; of
+// the page it then uses nothing but the `scratch` word, which it overwrites.
 void boot_entry_32();
 void boot_entry_64();  // RSI: boot parameters; identity map of image, page and command line
 // 32-bit code: EAX = 0 when the processor can run the kernel, else 1. Clobbers EBX, ECX, EDX; needs a stack.
 void check_cpu_long_mode();
 
-// Template of the code that switches between 4- and 5-level paging, never run in place. Copy it below 4 GB, add the
-// copy's address to the 32-bit word at paging_trampoline_fixup, and call it with a top-level table below 4 GB and a GDT
-// loaded that has 32-bit code at 0x08 and 64-bit code at 0x10.
+// Template of the code that switches between 4- and 5-level paging, never run in place. Copy it below 4 GB,
+// add the copy's address to the 32-bit word at paging_trampoline_fixup, and call it with a top-level table
+// below 4 GB and a GDT loaded that has 32-bit code at 0x08 and 64-bit code at 0x10.
 extern const uint8_t paging_mode_trampoline[];
 extern const uint8_t paging_trampoline_size;    // bytes of code
 extern const uint16_t paging_trampoline_fixup;  // offset in the template
@@ -62,9 +65,9 @@ uint64_t boot_unpack_kernel(boot_params* params, uint64_t output);  // the kerne
 
 }  // extern "C"
 
-// ---- Page tables --------------------------------------------------------------------------------------------------------
+// ---- Page tables --------------------------------------------------------------------------------
 
-extern uint64_t phys_addr_mask;  // physical-address bits of a page-table entry, without cbit_mask once the map is built
+extern uint64_t phys_addr_mask;  // of a page-table entry; without cbit_mask once the map is built
 extern uint64_t cbit_mask;       // the bit that marks memory encrypted; 0 outside AMD confidential guests
 extern uint32_t five_level_paging;
 extern uint32_t top_level_shift;  // address bit of the top-level index: 39, or 48 with five levels
@@ -94,18 +97,18 @@ int mark_page_decrypted(uint64_t address);
 int mark_page_encrypted(uint64_t address);
 int mark_page_not_present(uint64_t address);
 
-// ---- The kernel -----------------------------------------------------------------------------------------------------------
+// ---- The kernel ---------------------------------------------------------------------------------
 
 constexpr uint64_t kKernelDefaultAddress = 0x1000000, kKernelAlignment = kLargePage,
                    kKernelMappingSize = kGigabyte, kKernelVirtualBase = 0xffffffff80000000;
 constexpr uint64_t kUnpackFailed = ~uint64_t{0};
 
-// Unpacks the carried kernel into `output`, moves its segments into place and relocates it to the virtual address.
-// Returns the entry point's offset from `output`. Packed data that does not decode calls `error` and, should that
-// return, gives kUnpackFailed; a bad ELF file or relocation is always fatal.
+// Unpacks the carried kernel into `output`, moves its segments into place and relocates it to the virtual
+// address. Returns the entry point's offset from `output`. Packed data that does not decode calls `error`
+// and, should that return, gives kUnpackFailed; a bad ELF file or relocation is always fatal.
 uint64_t inflate_and_place_kernel(void* output, uint64_t virtual_address, void (*error)(const char* message));
 
-// ---- Firmware tables, through the boot parameters -------------------------------------------------------------------------
+// ---- Firmware tables, through the boot parameters -----------------------------------------------
 
 struct efi_guid {
   uint32_t a;
@@ -117,6 +120,7 @@ enum efi_kind { kEfi64 = 0, kEfi32 = 1, kEfiNone = 2 };
 efi_kind efi_boot_kind(const boot_params* params);
 uint64_t efi_find_system_table(const boot_params* params);
 int efi_config_table_array(const boot_params* params, uint64_t* array, uint32_t* count);  // 0 or kErrInvalid
-uint64_t efi_find_config_table(const boot_params* params, uint64_t array, uint32_t count, const efi_guid& guid);
+uint64_t efi_find_config_table(const boot_params* params, uint64_t array, uint32_t count,
+                               const efi_guid& guid);
 
 }  // namespace boot

@@ -1,6 +1,7 @@
-// The boot parameters page: what a boot loader or firmware tells the kernel, and what every stage of this image reads
-// and completes. 4096 bytes, little-endian, packed; the field names are those of the x86 boot protocol. The same header
-// serves the 16-bit set-up program, the 64-bit code and the carried test kernel; assembly takes the BP_ offsets.
+// The boot parameters page: what a boot loader or firmware tells the kernel, and what every stage of this
+// image reads and completes. 4096 bytes, little-endian, packed; the field names are those of the x86 boot
+// protocol. The same header serves the 16-bit set-up program, the 64-bit code and the carried test kernel;
+// assembly takes the BP_ offsets.
 #pragma once
 
 #define BP_SCRATCH 0x1e4
@@ -96,15 +97,15 @@ struct PACKED setup_data {
   uint32_t type;
   uint32_t len;
 };
-constexpr uint32_t kSetupE820Ext = 1, kSetupPci = 3, kSetupEfi = 4, kSetupAppleProperties = 5, kSetupCcBlob = 7,
-                   kSetupIndirect = 0x80000000;
+constexpr uint32_t kSetupE820Ext = 1, kSetupPci = 3, kSetupEfi = 4, kSetupAppleProperties = 5,
+                   kSetupCcBlob = 7, kSetupIndirect = 0x80000000;
 
 struct PACKED boot_e820_entry {
   uint64_t addr, size;
   uint32_t type;
 };
-constexpr uint32_t kE820Ram = 1, kE820Reserved = 2, kE820Acpi = 3, kE820Nvs = 4, kE820Unusable = 5, kE820Pmem = 7,
-                   kE820SoftReserved = 0xefffffff;
+constexpr uint32_t kE820Ram = 1, kE820Reserved = 2, kE820Acpi = 3, kE820Nvs = 4, kE820Unusable = 5,
+                   kE820Pmem = 7, kE820SoftReserved = 0xefffffff;
 constexpr int kE820MaxEntries = 128;
 
 struct PACKED edd_info {

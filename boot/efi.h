@@ -1,15 +1,15 @@
-// The image as an EFI application. Every way in from the firmware ends in efi_stub_entry, which prepares everything
-// while boot services exist, leaves them, and enters the kernel; the only way back is efi_quit.
+// The image as an EFI application. Every way in from the firmware ends in efi_stub_entry, which prepares
+// everything while boot services exist, leaves them, and enters the kernel; the only way back is efi_quit.
 //
-// Optional firmware data never stops the boot: such steps log and go on. What the kernel needs returns a status.
-// Between the first ExitBootServices and the end of exit_boot nothing here may allocate, free or log.
+// Optional firmware data never stops the boot: such steps log and go on. What the kernel needs returns a
+// status. Between the first ExitBootServices and the end of exit_boot nothing here may allocate, free or log.
 #pragma once
 
 #include "boot/firmware.h"
 
 namespace boot {
 
-// ---- Entries ------------------------------------------------------------------------------------------------------------
+// ---- Entries ------------------------------------------------------------------------------------
 
 extern fw_address efi_loaded_image;  // 0 on the handover paths
 
@@ -26,19 +26,19 @@ uint32_t efi_call_32bit(uint32_t function, const uint32_t arguments[8]);
 }
 [[noreturn]] void efi_quit(fw_address image, efi_status status);
 
-// ---- Messages ------------------------------------------------------------------------------------------------------------
+// ---- Messages -----------------------------------------------------------------------------------
 
 // printf's rules. Each call names its level; text without one is always shown and gets no prefix.
-#define EFI_ERROR "\001" "3" "ERROR: "
-#define EFI_WARNING "\001" "4" "WARNING: "
-#define EFI_INFO "\001" "6"
-#define EFI_DEBUG "\001" "7" "DEBUG: "
-extern int32_t stub_console_level;         // messages of this level and above are not shown
-int efi_log(const char* format, ...);      // efi_log(EFI_ERROR "Failed to read file\n"); -1 when cut to 255 bytes
-void efi_write_text(const char* text);     // UTF-8
+#define EFI_ERROR "\0013ERROR: "
+#define EFI_WARNING "\0014WARNING: "
+#define EFI_INFO "\0016"
+#define EFI_DEBUG "\0017DEBUG: "
+extern int32_t stub_console_level;     // messages of this level and above are not shown
+int efi_log(const char* format, ...);  // efi_log(EFI_ERROR "Failed to read file\n"); -1 when cut to 255 bytes
+void efi_write_text(const char* text);  // UTF-8
 void efi_write_utf16(const char16* text);
 
-// ---- Options and command line ----------------------------------------------------------------------------------------------
+// ---- Options and command line -------------------------------------------------------------------
 
 extern bool opt_nokaslr, opt_noinitrd, opt_no5lvl, opt_nochunk, opt_nosoftreserve, opt_disable_bus_master;
 uint64_t efi_get_config_table(const efi_guid& guid);  // 0 without one
@@ -54,18 +54,24 @@ struct linux_efi_initrd {
 // *initrd is left alone when there is no RAM disk.
 efi_status efi_fetch_initrd(fw_address loaded_image, uint64_t soft_limit, uint64_t hard_limit,
                             linux_efi_initrd** initrd);
-efi_status efi_load_cmdline_files(fw_address loaded_image, const char16* prefix, int prefix_size, uint64_t soft_limit,
-                                  uint64_t hard_limit, uint64_t* address, uint64_t* size);
+efi_status efi_load_cmdline_files(fw_address loaded_image, const char16* prefix, int prefix_size,
+                                  uint64_t soft_limit, uint64_t hard_limit, uint64_t* address,
+                                  uint64_t* size);
 
-// ---- Graphics ----------------------------------------------------------------------------------------------------------------
+// ---- Graphics -----------------------------------------------------------------------------------
 
 void efi_parse_video_options(const char* text);  // what follows "efifb:"
 void efi_setup_graphics(boot_params* params);
 efi_status efi_wait_key_press(uint64_t microseconds, fw::key* key);
 
-// ---- Firmware data for the kernel --------------------------------------------------------------------------------------------
+// ---- Firmware data for the kernel ---------------------------------------------------------------
 
-enum secure_boot_state : uint8_t { kSecureBootUnset, kSecureBootUnknown, kSecureBootDisabled, kSecureBootEnabled };
+enum secure_boot_state : uint8_t {
+  kSecureBootUnset,
+  kSecureBootUnknown,
+  kSecureBootDisabled,
+  kSecureBootEnabled,
+};
 efi_status efi_rng_bytes(uint64_t size, void* buffer);
 void efi_collect_rng_seed();
 secure_boot_state efi_read_secure_boot_state();
@@ -74,7 +80,7 @@ void efi_preserve_pci_roms(boot_params* params);
 void efi_attach_apple_properties(boot_params* params);
 void append_setup_data(boot_params* params, setup_data* record);  // at the end of the chain; next must be 0
 
-// ---- Memory --------------------------------------------------------------------------------------------------------------------
+// ---- Memory -------------------------------------------------------------------------------------
 
 struct efi_memory_map_record {
   uint64_t map_size, desc_size;

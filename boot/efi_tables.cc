@@ -1,4 +1,5 @@
-// Firmware tables, found through the boot parameters: for use where the firmware itself can no longer be asked.
+// Firmware tables, found through the boot parameters: for use where the firmware itself can no longer be
+// asked.
 #include "boot/boot.h"
 #include "boot/hw.h"
 
@@ -6,9 +7,12 @@ namespace boot {
 
 efi_kind efi_boot_kind(const boot_params* params) {
   switch (params->efi_info.efi_loader_signature) {
-    case kEfiSignature64: return kEfi64;
-    case kEfiSignature32: return kEfi32;
-    default: return kEfiNone;
+    case kEfiSignature64:
+      return kEfi64;
+    case kEfiSignature32:
+      return kEfi32;
+    default:
+      return kEfiNone;
   }
 }
 
@@ -36,11 +40,13 @@ int efi_config_table_array(const boot_params* params, uint64_t* array, uint32_t*
       *count = hw::at<uint32_t>(system_table + 0x40);
       *array = hw::at<uint32_t>(system_table + 0x44);
       return 0;
-    default: return kErrInvalid;
+    default:
+      return kErrInvalid;
   }
 }
 
-uint64_t efi_find_config_table(const boot_params* params, uint64_t array, uint32_t count, const efi_guid& guid) {
+uint64_t efi_find_config_table(const boot_params* params, uint64_t array, uint32_t count,
+                               const efi_guid& guid) {
   const efi_kind kind = efi_boot_kind(params);
   if (kind == kEfiNone) return 0;
   for (uint32_t i = 0; i < count; ++i, array += kind == kEfi64 ? 24 : 20) {

@@ -14,7 +14,9 @@ constexpr efi_guid kWanted{1, 2, 3, {4}}, kOther{1, 2, 3, {5}};
 TEST(EfiTables, AreFoundInBothWidthsAndWhereAPreviousKernelLeftThem) {
   Machine machine;
   auto params = std::make_unique<boot_params>();
-  const auto put = [&](uint64_t at, const auto& value) { std::memcpy(&machine.low[at], &value, sizeof(value)); };
+  const auto put = [&](uint64_t at, const auto& value) {
+    std::memcpy(&machine.low[at], &value, sizeof(value));
+  };
   const auto find = [&]() -> uint64_t {
     uint64_t array;
     uint32_t count;

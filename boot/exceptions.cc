@@ -1,5 +1,5 @@
-// Interrupt tables of the 64-bit code. Three follow each other: first only #VC, served without a shared page; then page
-// faults, NMIs and #VC with it; and none at all when the kernel is entered.
+// Interrupt tables of the 64-bit code. Three follow each other: first only #VC, served without a shared page;
+// then page faults, NMIs and #VC with it; and none at all when the kernel is entered.
 #include "boot/boot.h"
 #include "boot/guest.h"
 #include "boot/hw.h"
@@ -37,7 +37,9 @@ void set_gate(int vector, void (*handler)()) {
                       .reserved = 0};
 }
 
-void load_stub_idt() { hw::load_idt({.limit = sizeof(stub_idt) - 1, .base = reinterpret_cast<uint64_t>(stub_idt)}); }
+void load_stub_idt() {
+  hw::load_idt({.limit = sizeof(stub_idt) - 1, .base = reinterpret_cast<uint64_t>(stub_idt)});
+}
 
 [[noreturn]] void report_page_fault(const char* heading, const exception_frame& frame, uint64_t error_code,
                                     uint64_t address) {

@@ -55,7 +55,7 @@ uint32_t next_utf16(const uint16_t** text) {
 // UTF-8 bytes of the whole characters that fit into `limit` of them.
 int utf8_length_of_utf16(const uint16_t* text, int limit) {
   int length = 0;
-  while (*text && (limit == kUnset || length < limit)) {
+  while ((limit == kUnset || length < limit) && *text) {
     const bool high = is_high_surrogate(*text);
     const int size = utf8_size(next_utf16(&text));
     if (limit != kUnset && (length + size > limit || (high && length + 3 == limit))) break;

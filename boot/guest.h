@@ -17,7 +17,7 @@ void early_vc_handler(exception_frame* frame, uint64_t exit_code);
 void boot_vc_handler(exception_frame* frame, uint64_t exit_code);
 
 // 32-bit code, called before paging is on. They are position-independent and need a stack and the stub's own data as
-// loaded. sev_cbit_position returns the C-bit's number or 0 in EAX and keeps EBP, ESI and EDI; verify_cbit_32 keeps all
+// loaded. sev_cbit_position returns the C-bit's number or 0 in EAX and keeps the other registers; verify_cbit_32 keeps all
 // registers; vc_handler_32 is the gate for vector 29.
 void sev_cbit_position();
 void verify_cbit_32();
@@ -51,6 +51,8 @@ struct efi_unaccepted_memory {
   uint64_t size;  // bytes of bitmap
   uint64_t bitmap[];
 };
+constexpr efi_guid kUnacceptedMemoryTable{
+    0xd5d1de3c, 0x105c, 0x44f9, {0x9e, 0xa9, 0xbc, 0xef, 0x98, 0x12, 0x00, 0x31}};
 extern efi_unaccepted_memory* unaccepted_memory_table;
 
 void accept_pending_memory(uint64_t start, uint64_t end);

@@ -27,11 +27,11 @@ void write_msr(uint32_t msr, uint64_t value) {
   asm volatile("wrmsr" ::"c"(msr), "a"(uint32_t(value)), "d"(uint32_t(value >> 32)) : "memory");
 }
 
-#define CONTROL_REGISTER(cr)                                       \
-  uint64_t read_##cr() {                                           \
-    uint64_t value;                                                \
-    asm volatile("mov %%" #cr ", %0" : "=r"(value) : : "memory");  \
-    return value;                                                  \
+#define CONTROL_REGISTER(cr)                                      \
+  uint64_t read_##cr() {                                          \
+    uint64_t value;                                               \
+    asm volatile("mov %%" #cr ", %0" : "=r"(value) : : "memory"); \
+    return value;                                                 \
   }
 CONTROL_REGISTER(cr0)
 CONTROL_REGISTER(cr2)
@@ -95,6 +95,24 @@ void copy_forward(void* destination, const void* source, uint64_t size) {
 }
 
 void vmgexit() { asm volatile("rep; vmmcall" ::: "memory"); }
+
+uint64_t read_through_tables(uint64_t top_level, uint64_t address) {
+  constexpr uint64_t kGlobalPages = 0x80;
+  const uint64_t cr3 = read_cr3(), cr4 = read_cr4();
+  uint64_t word;
+  asm volatile(
+      "mov %[without_global], %%cr4; mov %[top_level], %%cr3; mov (%[address]), %[word];"
+      "mov %[cr3], %%cr3; mov %[cr4], %%cr4"
+      : [word] "=&r"(word)
+      : [without_global] "r"(cr4 & ~kGlobalPages), [top_level] "r"(top_level), [address] "r"(address), [cr3] "r"(cr3),
+        [cr4] "r"(cr4)
+      : "memory");
+  return word;
+}
+void halt_without_stack() {
+  asm volatile("mov $-0x1000, %rsp; 1: hlt; jmp 1b");
+  __builtin_unreachable();
+}
 
 PvalidateResult pvalidate(uint64_t address, bool page_2mb, bool validate) {
   PvalidateResult result;

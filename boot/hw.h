@@ -1,14 +1,15 @@
-// Every instruction that only a kernel may run, and every fixed address of the machine, as a function. Nothing else in
-// the 64-bit code contains inline assembly, so that all of it also runs as an ordinary program: hw.cc is the real
-// machine, testing/machine.cc (tests only) a simulated one that can be scripted.
+// Every instruction that only a kernel may run, and every fixed address of the machine, as a function.
+// Nothing else in the 64-bit code contains inline assembly, so that all of it also runs as an ordinary
+// program: hw.cc is the real machine, testing/machine.cc (tests only) a simulated one that can be scripted.
 #pragma once
 
 #include <stdint.h>
 
 namespace boot::hw {
 
-// The memory at a physical address. The stub runs on an identity map, so this is the address itself; the simulated
-// machine keeps the first MiB (BIOS data area, VGA memory, ROMs) in an array and takes everything above as it is.
+// The memory at a physical address. The stub runs on an identity map, so this is the address itself; the
+// simulated machine keeps the first MiB (BIOS data area, VGA memory, ROMs) in an array and takes everything
+// above as it is.
 void* physical(uint64_t address);
 
 template <typename T>
@@ -16,8 +17,8 @@ T& at(uint64_t address) {
   return *static_cast<T*>(physical(address));
 }
 
-// Direct port access. Everything but hw and the port routines themselves goes through port_access_ops (lib.h), which
-// a TDX guest replaces.
+// Direct port access. Everything but hw and the port routines themselves goes through port_access_ops
+// (lib.h), which a TDX guest replaces.
 uint8_t in8(uint16_t port);
 void out8(uint8_t value, uint16_t port);
 void out16(uint16_t value, uint16_t port);
@@ -47,7 +48,8 @@ uint64_t xgetbv(uint32_t index);
 struct FpuState {
   uint16_t status, control;
 };
-FpuState reset_fpu();  // FNINIT, then the status and control words; both start as 0xffff, and stay so without an FPU
+// FNINIT, then the status and control words; both start as 0xffff, and stay so without an FPU.
+FpuState reset_fpu();
 
 void pause();
 void halt();  // one HLT; callers loop
@@ -65,12 +67,16 @@ void load_gdt(const Descriptor& table);
 void call(uint64_t code, uint64_t argument);
 [[noreturn]] void enter_kernel(uint64_t entry, uint64_t params);  // a jump with RSI = params
 
-// One string copy from the front to the back, many times faster than a loop. Right for overlapping ranges only when the
-// destination lies below the source.
+// One string copy from the front to the back, many times faster than a loop. Right for overlapping ranges
+// only when the destination lies below the source.
 void copy_forward(void* destination, const void* source, uint64_t size);
 
 // Confidential guests.
 void vmgexit();
+// The word at an address as other page tables show it. Touches no other data meanwhile: with wrong tables it all is
+// scrambled, the stack included.
+uint64_t read_through_tables(uint64_t top_level, uint64_t address);
+[[noreturn]] void halt_without_stack();  // a hypervisor that looks for the reason finds RSP at -4096
 struct PvalidateResult {
   uint32_t code;   // EAX: 0 done, 6 size mismatch, else a failure
   bool unchanged;  // carry flag: the page already was in the requested state

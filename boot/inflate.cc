@@ -1,18 +1,20 @@
-// Unpacking the kernel takes most of the time of a boot, and most of that goes into decoding one symbol after the other.
-// So: 64 bits of input at a time, tables that resolve nearly every code in one look-up and carry the base value and the
-// number of extra bits with it, and matches copied in words of 8 bytes. The loop that does this needs some room in both
-// buffers; near their ends a careful one takes over.
+// Unpacking the kernel takes most of the time of a boot, and most of that goes into decoding one symbol after
+// the other. So: 64 bits of input at a time, tables that resolve nearly every code in one look-up and carry
+// the base value and the number of extra bits with it, and matches copied in words of 8 bytes. The loop that
+// does this needs some room in both buffers; near their ends a careful one takes over.
 #include "boot/inflate.h"
 
 namespace boot {
 namespace {
 
-// A table entry: the length of its code (bits 0-5), extra bits or index bits of the second level (8-12), what it is
-// (13-15), value (16-31).
+// A table entry: the length of its code (bits 0-5), extra bits or index bits of the second level (8-12), what
+// it is (13-15), value (16-31).
 constexpr uint32_t kLiteral = 1 << 15, kSecondLevel = 1 << 14, kBase = 0, kEndOfBlock = 1 << 13,
                    kInvalid = kSecondLevel | kEndOfBlock;
 constexpr uint32_t kKindMask = 7 << 13;
-constexpr uint32_t entry(uint32_t kind, uint32_t value, uint32_t bits = 0) { return value << 16 | kind | bits << 8; }
+constexpr uint32_t entry(uint32_t kind, uint32_t value, uint32_t bits = 0) {
+  return value << 16 | kind | bits << 8;
+}
 constexpr uint32_t code_length(uint32_t entry) { return entry & 63; }
 constexpr uint32_t extra_bits(uint32_t entry) { return entry >> 8 & 31; }
 
@@ -20,17 +22,21 @@ constexpr int kLongestCode = 15, kLongestMatch = 258;
 
 constexpr uint16_t kLengthBase[] = {3,  4,  5,  6,  7,  8,  9,  10, 11,  13,  15,  17,  19,  23, 27,
                                     31, 35, 43, 51, 59, 67, 83, 99, 115, 131, 163, 195, 227, 258};
-constexpr uint8_t kLengthExtra[] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
-constexpr uint16_t kDistanceBase[] = {1,   2,   3,   4,   5,   7,    9,    13,   17,   25,   33,   49,   65,    97,    129,
-                                      193, 257, 385, 513, 769, 1025, 1537, 2049, 3073, 4097, 6145, 8193, 12289, 16385, 24577};
+constexpr uint8_t kLengthExtra[] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
+                                    2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
+constexpr uint16_t kDistanceBase[] = {1,    2,    3,    4,    5,    7,    9,    13,    17,    25,
+                                      33,   49,   65,   97,   129,  193,  257,  385,   513,   769,
+                                      1025, 1537, 2049, 3073, 4097, 6145, 8193, 12289, 16385, 24577};
 
 uint32_t literal_entry(int symbol) {
   if (symbol < 256) return entry(kLiteral, symbol);
   if (symbol == 256) return entry(kEndOfBlock, 0);
-  return symbol > 285 ? entry(kInvalid, 0) : entry(kBase, kLengthBase[symbol - 257], kLengthExtra[symbol - 257]);
+  return symbol > 285 ? entry(kInvalid, 0)
+                      : entry(kBase, kLengthBase[symbol - 257], kLengthExtra[symbol - 257]);
 }
 uint32_t distance_entry(int symbol) {
-  return symbol > 29 ? entry(kInvalid, 0) : entry(kBase, kDistanceBase[symbol], symbol < 4 ? 0 : symbol / 2 - 1);
+  return symbol > 29 ? entry(kInvalid, 0)
+                     : entry(kBase, kDistanceBase[symbol], symbol < 4 ? 0 : symbol / 2 - 1);
 }
 uint32_t plain_entry(int symbol) { return entry(kLiteral, symbol); }
 
@@ -40,8 +46,8 @@ uint32_t reverse(uint32_t code, int length) {
   return reversed;
 }
 
-// Builds the table of a canonical code. False when the lengths describe none: more codes than fit, or fewer than use all
-// bit patterns. One code alone may leave patterns unused, and without any code nothing decodes.
+// Builds the table of a canonical code. False when the lengths describe none: more codes than fit, or fewer
+// than use all bit patterns. One code alone may leave patterns unused, and without any code nothing decodes.
 bool build_table(uint32_t* table, uint32_t size, int first_bits, const uint8_t* lengths, int symbols,
                  uint32_t (*entry_of)(int symbol)) {
   int count[kLongestCode + 1] = {};
@@ -115,8 +121,8 @@ struct decoder {
   inflate_stream s;
   inflate_workspace& tables;
   const uint8_t* const history;  // where the output starts
-  uint64_t bits = 0;   // input not yet used, lowest bit first
-  uint32_t count = 0;  // how many bits of it are valid
+  uint64_t bits = 0;             // input not yet used, lowest bit first
+  uint32_t count = 0;            // how many bits of it are valid
 
   // At least 56 bits, or all that is left.
   void refill() {
@@ -170,7 +176,9 @@ inflate_result decoder::run() {
     const bool last = take(1);
     inflate_result result;
     switch (take(2)) {
-      case 0: result = stored_block(); break;
+      case 0:
+        result = stored_block();
+        break;
       case 1:
         fixed_tables();
         result = compressed_block();
@@ -179,7 +187,8 @@ inflate_result decoder::run() {
         result = read_tables();
         if (result == kInflateDone) result = compressed_block();
         break;
-      default: return kInflateCorrupt;
+      default:
+        return kInflateCorrupt;
     }
     if (result != kInflateDone) return result;
     if (last) {
@@ -208,7 +217,8 @@ void decoder::fixed_tables() {
   for (int i = 0; i < 288; ++i) lengths[i] = i < 144 ? 8 : i < 256 ? 9 : i < 280 ? 7 : 8;
   build_table(tables.literals, sizeof(tables.literals) / 4, tables.kLiteralBits, lengths, 288, literal_entry);
   for (int i = 0; i < 32; ++i) lengths[i] = 5;
-  build_table(tables.distances, sizeof(tables.distances) / 4, tables.kDistanceBits, lengths, 32, distance_entry);
+  build_table(tables.distances, sizeof(tables.distances) / 4, tables.kDistanceBits, lengths, 32,
+              distance_entry);
 }
 
 inflate_result decoder::read_tables() {
@@ -250,8 +260,8 @@ inflate_result decoder::read_tables() {
   if (!lengths[256]) return kInflateCorrupt;  // such a block would never end
   return build_table(tables.literals, sizeof(tables.literals) / 4, tables.kLiteralBits, lengths, literals,
                      literal_entry) &&
-                 build_table(tables.distances, sizeof(tables.distances) / 4, tables.kDistanceBits, lengths + literals,
-                             distances, distance_entry)
+                 build_table(tables.distances, sizeof(tables.distances) / 4, tables.kDistanceBits,
+                             lengths + literals, distances, distance_entry)
              ? kInflateDone
              : kInflateCorrupt;
 }
@@ -265,8 +275,8 @@ inflate_result decoder::compressed_block() {
   return kInflateDone;
 }
 
-// Runs while 16 bytes of input and a whole match of output have room. The most that is used between two refills is a
-// length code with 5 extra bits and a distance code with 13: 48 bits.
+// Runs while 16 bytes of input and a whole match of output have room. The most that is used between two
+// refills is a length code with 5 extra bits and a distance code with 13: 48 bits.
 inflate_result decoder::fast_part(bool* end_of_block) {
   if (s.in_end - s.in < 16 || s.out_end - s.out < kLongestMatch + 16) return kInflateDone;
   const uint8_t* const in_limit = s.in_end - 16;

@@ -17,16 +17,16 @@ struct inflate_stream {
   uint8_t *out, *out_end;      // `out` moves on to the end of what was written
 };
 
-// Decoding tables: one word per entry, a first level indexed by the next bits of input and, behind it, second levels for
-// longer codes.
+// Decoding tables: one word per entry, a first level indexed by the next bits of input and, behind it, second
+// levels for longer codes.
 struct inflate_workspace {
   static constexpr int kLiteralBits = 11, kDistanceBits = 9;
   uint32_t literals[4096];
   uint32_t distances[2048];
 };
 
-// Neither reads more than 8 bytes ahead of the bits that it decodes, nor writes more than 16 bytes ahead of the output
-// that it has produced, so a packed stream may lie at the end of its own output buffer.
+// Neither reads more than 8 bytes ahead of the bits that it decodes, nor writes more than 16 bytes ahead of
+// the output that it has produced, so a packed stream may lie at the end of its own output buffer.
 inflate_result inflate(inflate_stream* stream, inflate_workspace* workspace);
 
 }  // namespace boot

@@ -55,7 +55,9 @@ Bytes sample(size_t size, uint32_t seed) {
       case 0:
         for (size_t i = 0; i < length; ++i) data.push_back(random());
         break;
-      case 1: data.insert(data.end(), length, random()); break;
+      case 1:
+        data.insert(data.end(), length, random());
+        break;
       case 2:
         for (size_t i = 0; i < length; ++i) data.push_back("etaoin shrdlu"[random() % 13]);
         break;
@@ -90,7 +92,8 @@ TEST(Inflate, EveryTruncationIsNoticed) {
   const Bytes plain = sample(3000, 5);
   const Bytes packed = deflated(plain, 9, Z_DEFAULT_STRATEGY);
   for (size_t length = 0; length < packed.size(); ++length)
-    ASSERT_EQ(run(Bytes(packed.begin(), packed.begin() + length), plain.size()).result, kInflateTruncated) << length;
+    ASSERT_EQ(run(Bytes(packed.begin(), packed.begin() + length), plain.size()).result, kInflateTruncated)
+        << length;
 }
 
 TEST(Inflate, DamageIsJudgedAsZlibDoes) {

@@ -1,7 +1,8 @@
+#include "boot/testing/machine.h"
+
 #include <gtest/gtest.h>
 
 #include "boot/boot.h"
-#include "boot/testing/machine.h"
 
 namespace boot {
 namespace {

@@ -1,5 +1,6 @@
-// The stub's own page tables: an identity map in 2 MB pages that starts with the little that is known to be needed and
-// grows with every page fault. Tables come from the fixed page_table_area and are never given back.
+// The stub's own page tables: an identity map in 2 MB pages that starts with the little that is known to be
+// needed and grows with every page fault. Tables come from the fixed page_table_area and are never given
+// back.
 #include "boot/boot.h"
 #include "boot/guest.h"
 #include "boot/hw.h"
@@ -16,8 +17,8 @@ uint64_t top_level_table;
 namespace {
 
 constexpr uint64_t kPresent = 0x1, kLarge = 0x80, kGlobal = 0x100;
-constexpr uint64_t kTableFlags = 0x63;   // present, writable, accessed, dirty
-constexpr uint64_t kLeafFlags = 0x1e3;   // and large, global
+constexpr uint64_t kTableFlags = 0x63;    // present, writable, accessed, dirty
+constexpr uint64_t kLeafFlags = 0x1e3;    // and large, global
 constexpr uint64_t kFiveLevels = 0x1000;  // CR4.LA57
 constexpr unsigned kDirectoryShift = 21, kThirdLevelShift = 30, kFourthLevelShift = 39, kFifthLevelShift = 48;
 
@@ -39,7 +40,8 @@ int fill_table(const identity_map_info& info, uint64_t* table, unsigned shift, u
     if (next > end || next < at) next = end;
     uint64_t& entry = table[at >> shift & 511];
     if (shift == kDirectoryShift) {
-      if (!(entry & (kPresent | kLarge | kGlobal))) entry = (align_down(at, slot) - info.offset) | info.leaf_flags;
+      if (!(entry & (kPresent | kLarge | kGlobal)))
+        entry = (align_down(at, slot) - info.offset) | info.leaf_flags;
       continue;
     }
     if (!(entry & kPresent)) {
@@ -61,7 +63,8 @@ int fill_table(const identity_map_info& info, uint64_t* table, unsigned shift, u
 
 uint64_t* directory_entry(uint64_t address) {
   uint64_t* table = table_at(top_level_table);
-  for (unsigned shift = top_level_shift; shift > kDirectoryShift; shift -= 9) table = table_at(table[address >> shift & 511]);
+  for (unsigned shift = top_level_shift; shift > kDirectoryShift; shift -= 9)
+    table = table_at(table[address >> shift & 511]);
   return &table[address >> kDirectoryShift & 511];
 }
 
@@ -88,7 +91,8 @@ int change_page_flags(uint64_t address, uint64_t set, uint64_t clear) {
   return 0;
 }
 
-// Two free pages below 1 MB: under the BIOS data area's end of memory, in the last RAM that the memory map has there.
+// Two free pages below 1 MB: under the BIOS data area's end of memory, in the last RAM that the memory map
+// has there.
 uint64_t place_trampoline(const boot_params& params) {
   uint64_t extended_bios = 0, end = 0;
   if (efi_boot_kind(&params) == kEfiNone) {
@@ -168,7 +172,8 @@ void build_boot_identity_map(boot_params* params) {
   sev_map_blob_pages(top_level_table);
   hw::write_cr3(top_level_table);
 
-  // Only now: the loader need not have mapped these records, and a fault is mended in the tables that are in use.
+  // Only now: the loader need not have mapped these records, and a fault is mended in the tables that are in
+  // use.
   for (uint64_t at = params->hdr.setup_data; at;) {
     map_identity_range(at, at + sizeof(setup_data));
     const auto& node = hw::at<setup_data>(at);

@@ -159,7 +159,8 @@ TEST_P(Depth, IsSwitchedOnlyWhenItHasToBe) {
   EXPECT_EQ(switches, GetParam().switches);
   EXPECT_EQ(top_level_shift, GetParam().shift);
   EXPECT_EQ(machine_.low, low_before);
-  EXPECT_EQ(machine_.cr3, reinterpret_cast<uint64_t>(switches ? switch_page : reinterpret_cast<uint8_t*>(top)));
+  EXPECT_EQ(machine_.cr3,
+            reinterpret_cast<uint64_t>(switches ? switch_page : reinterpret_cast<uint8_t*>(top)));
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Depth,
@@ -196,13 +197,18 @@ TEST_P(TrampolinePlace, IsFreeLowMemory) {
 
 INSTANTIATE_TEST_SUITE_P(
     All, TrampolinePlace,
-    testing::Values(
-        PlaceCase{"NothingKnown", 0, 0, {}, 0, 0x9d000},
-        PlaceCase{"BelowTheEndOfMemory", 0, 600, {}, 0, 0x94000},
-        PlaceCase{"BelowTheExtendedBios", 0x9000, 639, {{0, 0x9fc00, 1}}, 0, 0x8e000},
-        PlaceCase{"InTheLastRamBelow", 0x9fc0, 639, {{0, 0x50800, 1}, {0x60000, 0x3f000, 2}, {0x100000, 1 << 20, 1}}, 0, 0x4e000},
-        PlaceCase{"NotInARangeTooShort", 0, 639, {{0, 0x50000, 1}, {0x9e000, 0x1c00, 1}}, 0, 0x4e000},
-        PlaceCase{"EfiHasNoBiosData", 0x8000, 300, {{0, 0xa0000, 1}}, kEfiSignature64, 0x9d000}),
+    testing::Values(PlaceCase{"NothingKnown", 0, 0, {}, 0, 0x9d000},
+                    PlaceCase{"BelowTheEndOfMemory", 0, 600, {}, 0, 0x94000},
+                    PlaceCase{"BelowTheExtendedBios", 0x9000, 639, {{0, 0x9fc00, 1}}, 0, 0x8e000},
+                    PlaceCase{"InTheLastRamBelow",
+                              0x9fc0,
+                              639,
+                              {{0, 0x50800, 1}, {0x60000, 0x3f000, 2}, {0x100000, 1 << 20, 1}},
+                              0,
+                              0x4e000},
+                    PlaceCase{
+                        "NotInARangeTooShort", 0, 639, {{0, 0x50000, 1}, {0x9e000, 0x1c00, 1}}, 0, 0x4e000},
+                    PlaceCase{"EfiHasNoBiosData", 0x8000, 300, {{0, 0xa0000, 1}}, kEfiSignature64, 0x9d000}),
     [](const auto& c) { return c.param.name; });
 
 }  // namespace

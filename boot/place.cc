@@ -1,8 +1,9 @@
-// The kernel's last steps before it runs: out of its packed form, its segments where they belong, its addresses right.
+// The kernel's last steps before it runs: out of its packed form, its segments where they belong, its
+// addresses right.
 //
-// What is unpacked is an ELF file with three lists of relocations behind it, each of 4-byte link-time addresses and each
-// preceded by a zero, so that all can be read from the end: 32-bit words, 32-bit words that hold a negated address,
-// 64-bit words.
+// What is unpacked is an ELF file with three lists of relocations behind it, each of 4-byte link-time
+// addresses and each preceded by a zero, so that all can be read from the end: 32-bit words, 32-bit words
+// that hold a negated address, 64-bit words.
 #include "boot/boot.h"
 #include "boot/hw.h"
 #include "boot/inflate.h"
@@ -67,9 +68,15 @@ bool unpack(uint8_t* output, void (*error)(const char*)) {
   if (const uint8_t* deflated = skip_gzip_header(packed_kernel, packed_end, error)) {
     *stream = {.in = deflated, .in_end = packed_end, .out = output, .out_end = output + unpacked_kernel_size};
     switch (inflate(stream, workspace)) {
-      case kInflateDone: done = true; break;
-      case kInflateTruncated: error("read error"); break;
-      case kInflateCorrupt: error("uncompression error"); break;
+      case kInflateDone:
+        done = true;
+        break;
+      case kInflateTruncated:
+        error("read error");
+        break;
+      case kInflateCorrupt:
+        error("uncompression error");
+        break;
     }
   }
   heap_free(workspace);
@@ -81,7 +88,8 @@ bool unpack(uint8_t* output, void (*error)(const char*)) {
 uint64_t place_segments(uint8_t* output) {
   elf_header header;
   memcpy(&header, output, sizeof(header));
-  if (header.e_ident[0] != 0x7f || header.e_ident[1] != 'E' || header.e_ident[2] != 'L' || header.e_ident[3] != 'F')
+  if (header.e_ident[0] != 0x7f || header.e_ident[1] != 'E' || header.e_ident[2] != 'L' ||
+      header.e_ident[3] != 'F')
     boot_fatal("Kernel is not a valid ELF file");
 
   const uint32_t size = header.e_phnum * sizeof(program_header);
@@ -119,15 +127,18 @@ void relocate(uint8_t* output, uint64_t virtual_address) {
     }
     --next;  // the zero
   };
-  each("32-bit relocation outside of kernel!\n", [&](uint64_t at) { *reinterpret_cast<uint32_t*>(at) += delta; });
+  each("32-bit relocation outside of kernel!\n",
+       [&](uint64_t at) { *reinterpret_cast<uint32_t*>(at) += delta; });
   each("inverse 32-bit relocation outside of kernel!\n",
        [&](uint64_t at) { *reinterpret_cast<uint32_t*>(at) -= delta; });
-  each("64-bit relocation outside of kernel!\n", [&](uint64_t at) { *reinterpret_cast<uint64_t*>(at) += delta; });
+  each("64-bit relocation outside of kernel!\n",
+       [&](uint64_t at) { *reinterpret_cast<uint64_t*>(at) += delta; });
 }
 
 }  // namespace
 
-uint64_t inflate_and_place_kernel(void* output, uint64_t virtual_address, void (*error)(const char* message)) {
+uint64_t inflate_and_place_kernel(void* output, uint64_t virtual_address,
+                                  void (*error)(const char* message)) {
   if (!stub_heap_base) {
     stub_heap_base = reinterpret_cast<uint64_t>(stub_heap_area);
     stub_heap_limit = stub_heap_base + sizeof(stub_heap_area);

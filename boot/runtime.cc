@@ -2,8 +2,12 @@
 #include "boot/lib.h"
 
 extern "C" {
-void* memcpy(void* destination, const void* source, size_t n) { return boot::mem_move(destination, source, n); }
-void* memmove(void* destination, const void* source, size_t n) { return boot::mem_move(destination, source, n); }
+void* memcpy(void* destination, const void* source, size_t n) {
+  return boot::mem_move(destination, source, n);
+}
+void* memmove(void* destination, const void* source, size_t n) {
+  return boot::mem_move(destination, source, n);
+}
 void* memset(void* destination, int byte, size_t n) { return boot::mem_fill(destination, byte, n); }
 int memcmp(const void* a, const void* b, size_t n) {
   auto *x = static_cast<const uint8_t*>(a), *y = static_cast<const uint8_t*>(b);

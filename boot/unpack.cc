@@ -1,5 +1,5 @@
-// The main sequence behind a boot loader: clean up what it handed over, start the console, choose the kernel's place,
-// unpack it there.
+// The main sequence behind a boot loader: clean up what it handed over, start the console, choose the
+// kernel's place, unpack it there.
 #include "boot/boot.h"
 #include "boot/guest.h"
 #include "boot/hw.h"
@@ -13,22 +13,36 @@ namespace {
 
 uint8_t scratch_page[sizeof(boot_params)];
 
-// Some loaders copy the image's first sectors over the page and clear nothing else. The image's own `sentinel` byte then
-// shows up, and only what loaders are known to fill in can be trusted.
+// Some loaders copy the image's first sectors over the page and clear nothing else. The image's own
+// `sentinel` byte then shows up, and only what loaders are known to fill in can be trusted.
 void sanitise(boot_params* params) {
   if (!params->sentinel) return;
   struct range {
     uint16_t offset, length;
   };
-#define KEPT(field) {offsetof(boot_params, field), sizeof(boot_params::field)}
+#define KEPT(field) \
+  { offsetof(boot_params, field), sizeof(boot_params::field) }
   static constexpr range kept[] = {
-      KEPT(screen_info),        KEPT(apm_bios_info),  KEPT(tboot_addr),
-      KEPT(ist_info),           KEPT(hd0_info),       KEPT(hd1_info),
-      KEPT(sys_desc_table),     KEPT(olpc_ofw_header), KEPT(efi_info),
-      KEPT(alt_mem_k),          KEPT(scratch),        KEPT(e820_entries),
-      KEPT(eddbuf_entries),     KEPT(edd_mbr_sig_buf_entries), KEPT(edd_mbr_sig_buffer),
-      KEPT(secure_boot),        KEPT(hdr),            KEPT(e820_table),
-      KEPT(eddbuf),             KEPT(cc_blob_address),
+      KEPT(screen_info),
+      KEPT(apm_bios_info),
+      KEPT(tboot_addr),
+      KEPT(ist_info),
+      KEPT(hd0_info),
+      KEPT(hd1_info),
+      KEPT(sys_desc_table),
+      KEPT(olpc_ofw_header),
+      KEPT(efi_info),
+      KEPT(alt_mem_k),
+      KEPT(scratch),
+      KEPT(e820_entries),
+      KEPT(eddbuf_entries),
+      KEPT(edd_mbr_sig_buf_entries),
+      KEPT(edd_mbr_sig_buffer),
+      KEPT(secure_boot),
+      KEPT(hdr),
+      KEPT(e820_table),
+      KEPT(eddbuf),
+      KEPT(cc_blob_address),
   };
 #undef KEPT
   mem_fill(scratch_page, 0, sizeof(scratch_page));
@@ -63,8 +77,9 @@ uint64_t boot_unpack_kernel(boot_params* params, uint64_t output) {
   stub_heap_base = heap;
   stub_heap_limit = heap + sizeof(stub_heap_area);
 
-  const uint64_t needed = align_up(
-      unpacked_kernel_size > kernel_memory_span ? unpacked_kernel_size : kernel_memory_span, kKernelAlignment);
+  const uint64_t needed =
+      align_up(unpacked_kernel_size > kernel_memory_span ? unpacked_kernel_size : kernel_memory_span,
+               kKernelAlignment);
   pick_kernel_addresses(reinterpret_cast<uint64_t>(packed_kernel), packed_kernel_size, &output, needed,
                         &virtual_address);
 

@@ -139,7 +139,8 @@ class LayerTest : public testing::Test {
     const Layer layer{digest::FromBytes(text), {{"kept", "x"}}};
     EncryptedLayer made =
         TRY(EncryptLayer(Context(), &*crypto.EncryptConfig, std::make_unique<StringReader>(text), layer));
-    Encrypted result{TRY(ReadAtMost(*made.stream, 1 << 30)), {}};
+    Encrypted result;
+    result.data = TRY(ReadAtMost(*made.stream, 1 << 30));
     result.layer.Annotations = TRY(made.finalize(Context()));
     return result;
   }

@@ -519,7 +519,7 @@ Result<std::vector<Entity>> ReadKeyRing(std::string_view data) {
   PacketReader packets(data);
   while (const std::optional<Packet> packet = TRY(packets.Next())) {
     if (packet->tag == kPublicKey || packet->tag == kSecretKey) {
-      entities.push_back({TRY(Key::Read(*packet)), {}, {}, {}});
+      entities.emplace_back().key = TRY(Key::Read(*packet));
       signatures = &entities.back().signatures;
       continue;
     }
@@ -532,7 +532,7 @@ Result<std::vector<Entity>> ReadKeyRing(std::string_view data) {
         break;
       case kPublicSubkey:
       case kSecretSubkey:
-        entities.back().subkeys.push_back({TRY(Key::Read(*packet)), {}});
+        entities.back().subkeys.emplace_back().key = TRY(Key::Read(*packet));
         signatures = &entities.back().subkeys.back().signatures;
         break;
       case kUserAttribute:

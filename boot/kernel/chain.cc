@@ -1,6 +1,6 @@
-// Starts the boot image in the RAM disk through its 64-bit entry, as a kernel that replaces itself would. The boot
-// parameters are those of a careless loader: the start of the file with some fields filled in, so that `sentinel` is not
-// 0 and bytes of the file's other header lie where addresses belong.
+// Starts the boot image in the RAM disk through its 64-bit entry, as a kernel that replaces itself would. The
+// boot parameters are those of a careless loader: the start of the file with some fields filled in, so that
+// `sentinel` is not 0 and bytes of the file's other header lie where addresses belong.
 #include "boot/kernel/kernel.h"
 
 namespace kernel {
@@ -13,7 +13,9 @@ struct {
   uint8_t data[8];
 } next_data;
 
-bool overlap(uint64_t a, uint64_t a_size, uint64_t b, uint64_t b_size) { return a < b + b_size && b < a + a_size; }
+bool overlap(uint64_t a, uint64_t a_size, uint64_t b, uint64_t b_size) {
+  return a < b + b_size && b < a + a_size;
+}
 
 uint64_t find_room(const boot_params& params, uint64_t size, uint64_t physical_base) {
   constexpr uint64_t kStep = 0x200000, kLimit = uint64_t{1} << 32;
@@ -34,7 +36,8 @@ uint64_t find_room(const boot_params& params, uint64_t size, uint64_t physical_b
 
 void start_second_image(const boot_params& params, uint64_t physical_base, const char* options) {
   const auto physical = [&](const void* virtual_address) {
-    return reinterpret_cast<uint64_t>(virtual_address) - reinterpret_cast<uint64_t>(kernel_entry) + physical_base;
+    return reinterpret_cast<uint64_t>(virtual_address) - reinterpret_cast<uint64_t>(kernel_entry) +
+           physical_base;
   };
   const uint64_t image = params.hdr.ramdisk_image;
   const setup_header& header = at<setup_header>(image + 0x1f1);

@@ -53,8 +53,12 @@ void report_event_log(uint64_t table) {
     event = next + 4 + data;
   }
 }
-void report_memory_map(uint64_t table) { line("memory_map_table", at<uint64_t>(table), at<uint64_t>(table + 8)); }
-void report_unaccepted(uint64_t table) { line("unaccepted_table", at<uint32_t>(table), at<uint64_t>(table + 16)); }
+void report_memory_map(uint64_t table) {
+  line("memory_map_table", at<uint64_t>(table), at<uint64_t>(table + 8));
+}
+void report_unaccepted(uint64_t table) {
+  line("unaccepted_table", at<uint32_t>(table), at<uint64_t>(table + 16));
+}
 
 constexpr known_table kTables[] = {
     {{0x1ce1e5bc, 0x7ceb, 0x42f2, {0x81, 0xe5, 0x8a, 0xad, 0xf1, 0x80, 0xf5, 0x7b}}, report_seed},

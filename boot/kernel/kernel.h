@@ -1,6 +1,6 @@
-// The small kernel that the image carries when it is given no other. It reports over the first serial port what it was
-// handed, one key=value a line, and ends the emulator through its debug-exit port. With "chain" on the command line it
-// takes its RAM disk for another boot image and starts that.
+// The small kernel that the image carries when it is given no other. It reports over the first serial port
+// what it was handed, one key=value a line, and ends the emulator through its debug-exit port. With "chain"
+// on the command line it takes its RAM disk for another boot image and starts that.
 #pragma once
 
 #include <stddef.h>

@@ -40,12 +40,14 @@ void report_screen(const screen_info& s) {
   line("cursor", s.orig_x, s.orig_y);
   line("adapter", s.orig_video_isVGA);
   line("frame_buffer", s.lfb_width, s.lfb_height, s.lfb_depth, s.lfb_linelength, s.lfb_base, s.lfb_size);
-  line("colours", s.red_size, s.red_pos, s.green_size, s.green_pos, s.blue_size, s.blue_pos, s.rsvd_size, s.rsvd_pos);
+  line("colours", s.red_size, s.red_pos, s.green_size, s.green_pos, s.blue_size, s.blue_pos, s.rsvd_size,
+       s.rsvd_pos);
   line("video_capabilities", s.capabilities, s.ext_lfb_base);
 }
 
 void report_memory(const boot_params& p) {
-  for (int i = 0; i < p.e820_entries; ++i) line("e820", p.e820_table[i].addr, p.e820_table[i].size, p.e820_table[i].type);
+  for (int i = 0; i < p.e820_entries; ++i)
+    line("e820", p.e820_table[i].addr, p.e820_table[i].size, p.e820_table[i].type);
   line("alt_mem_k", p.alt_mem_k);
   line("ext_mem_k", p.screen_info.ext_mem_k);
   const uint64_t disk = p.hdr.ramdisk_image | uint64_t{p.ext_ramdisk_image} << 32;
@@ -62,8 +64,8 @@ void report_setup_data(const boot_params& p) {
 void report_disks(const boot_params& p) {
   for (int i = 0; i < p.eddbuf_entries; ++i) {
     const edd_info& disk = p.eddbuf[i];
-    line("edd", disk.device, disk.version, disk.interface_support, disk.legacy_max_cylinder, disk.legacy_max_head,
-         disk.legacy_sectors_per_track);
+    line("edd", disk.device, disk.version, disk.interface_support, disk.legacy_max_cylinder,
+         disk.legacy_max_head, disk.legacy_sectors_per_track);
   }
   for (int i = 0; i < p.edd_mbr_sig_buf_entries; ++i) line("mbr_signature", p.edd_mbr_sig_buffer[i]);
 }
@@ -107,7 +109,8 @@ const char* find_option(const char* line, const char* name) {
   return nullptr;
 }
 
-extern "C" void kernel_main(boot_params* params, uint64_t physical_base, uint64_t virtual_base, uint64_t cr3) {
+extern "C" void kernel_main(boot_params* params, uint64_t physical_base, uint64_t virtual_base,
+                            uint64_t cr3) {
   const boot_params& p = *params;
   print("\n");  // whatever the firmware left on the line
   line("kernel", "running");
@@ -133,7 +136,8 @@ extern "C" void kernel_main(boot_params* params, uint64_t physical_base, uint64_
   line("secure_boot", p.secure_boot);
   report_setup_data(p);
   report_efi(p);
-  if (const char* options = find_option(command_line(p), "chain")) start_second_image(p, physical_base, options);
+  if (const char* options = find_option(command_line(p), "chain"))
+    start_second_image(p, physical_base, options);
   line("end", "ok");
   out8(0x10, kDebugExitPort);
 }

@@ -8,4 +8,4 @@ if [ -n "$writable" ]; then
   echo "offsets.sh: writable data in" $writable >&2
   exit 1
 fi
-nm "$1" | awk '$3 ~ /^[A-Za-z_0-9]+$/ { print "#define IMAGE_" $3 " 0x" $1 }' > "$2"
+nm "$1" | awk '$3 ~ /^[A-Za-z_0-9]+$/ && $3 !~ /^_Z/ { print "#define IMAGE_" $3 " 0x" $1 }' > "$2"

@@ -51,7 +51,7 @@ TEST(Bios, WhatTheFirmwareKnowsReachesTheKernel) {
   disk.replace(0x1b8, 4, "\x78\x56\x34\x12");
   disk.replace(0x1fe, 2, "\x55\xaa");
   WriteFile(scratch / "disk", disk);
-  Arguments arguments = BiosArguments(scratch, kConsole + ",0x3f8,115200 debug", "ram disk");
+  Arguments arguments = BiosArguments(scratch, kConsole + ",0x3f8,115200 debug", kRamdisk);
   arguments.insert(arguments.end(), {"-drive", "format=raw,file=" + (scratch / "disk").string()});
   const Report report = Boot(scratch, arguments);
   ExpectKernelIsWell(report);
@@ -59,7 +59,7 @@ TEST(Bios, WhatTheFirmwareKnowsReachesTheKernel) {
   EXPECT_THAT(report.text, HasSubstr("Probing EDD (edd=off to disable)... ok\r\n"));
   EXPECT_EQ(report.Number("idt_limit"), 0u);
   if (HasFailure()) return;
-  EXPECT_EQ(report["ramdisk_sha256"], "6206c7bfe88d1632cc25a444732392015a716b1620c8be8953479a266ef32550");
+  EXPECT_EQ(report["ramdisk_sha256"], kRamdiskSha256);
   EXPECT_EQ(report.Number("edd"), 0x80u);
   EXPECT_EQ(report.Number("mbr_signature"), 0x12345678u);
   EXPECT_EQ(report["acpi_signature"], "ok");
@@ -69,6 +69,67 @@ TEST(Bios, WhatTheFirmwareKnowsReachesTheKernel) {
     if (report.Numbers("e820", i)[2] == 1) ram += report.Numbers("e820", i)[1];
   EXPECT_GT(ram, 1000u << 20);
   EXPECT_GT(report.Number("alt_mem_k"), 1000u << 10);
+}
+
+// The first kernel starts a second image through the 64-bit entry. Its own page tables have as many levels as
+// it was started with.
+struct ChainRow {
+  const char* name;
+  const char *first, *second;
+  uint64_t levels;
+};
+
+class Chain : public testing::TestWithParam<ChainRow> {};
+
+TEST_P(Chain, SecondImageCleansUpAndSwitchesPagingDepth) {
+  const ChainRow& row = GetParam();
+  const Report report =
+      BootFromBios(kConsole + row.first + " chain=earlyprintk=serial" + row.second, ReadFile(BootImage()));
+  ExpectKernelIsWell(report);
+  EXPECT_EQ(report["command_line"], kConsole + (row.second[0] ? " no5lvl" : ""));
+  EXPECT_EQ(report.Number("paging_levels"), row.levels);
+  // The page was full of the file's first bytes.
+  EXPECT_EQ(report.Number("sentinel"), 0u);
+  EXPECT_EQ(report["acpi_signature"], "ok");
+  EXPECT_EQ(report["setup_data"], "0x1234 0x8");
+}
+
+INSTANTIATE_TEST_SUITE_P(Bios, Chain,
+                         testing::Values(ChainRow{"FiveToFive", "", "", 5},
+                                         ChainRow{"FiveToFour", "", ",no5lvl", 4},
+                                         ChainRow{"FourToFive", " no5lvl", "", 5},
+                                         ChainRow{"FourToFour", " no5lvl", ",no5lvl", 4}),
+                         [](const auto& row) { return row.param.name; });
+
+class Grub : public testing::TestWithParam<const char*> {};
+
+TEST_P(Grub, StartsTheImage) {
+  Scratch scratch;
+  const std::string suffix = GetParam();
+  const Report report = Boot(
+      scratch, {"-cdrom", GrubDisk(scratch, "linux" + suffix + " /bootpack earlyprintk=serial one\ninitrd" +
+                                                suffix + " /ramdisk\nboot\n")});
+  ExpectKernelIsWell(report);
+  EXPECT_EQ(report["command_line"], "BOOT_IMAGE=/bootpack earlyprintk=serial one");
+  EXPECT_EQ(report["ramdisk_sha256"], kRamdiskSha256);
+  // Only the 16-bit entry has asked the BIOS for disks.
+  EXPECT_EQ(report.text.find("Probing EDD") != std::string::npos, suffix == "16");
+}
+
+INSTANTIATE_TEST_SUITE_P(Bios, Grub, testing::Values("", "16"),
+                         [](const auto& row) { return *row.param ? "Entry16" : "Entry32"; });
+
+TEST(Bios, AddressesAreRandomUnlessToldOtherwise) {
+  const Report random = BootFromBios(kConsole), fixed = BootFromBios(kConsole + " nokaslr");
+  ExpectKernelIsWell(random);
+  ExpectKernelIsWell(fixed);
+  EXPECT_THAT(fixed.text, HasSubstr("KASLR disabled: 'nokaslr' on cmdline."));
+  EXPECT_EQ(fixed.Number("physical_base"), 0x1000000u);
+  EXPECT_EQ(fixed.Number("virtual_base"), 0xffffffff81000000u);
+  EXPECT_EQ(fixed.Number("loadflags") & 2, 0u);
+  const Report again = BootFromBios(kConsole);
+  EXPECT_NE(random["physical_base"] + random["virtual_base"], again["physical_base"] + again["virtual_base"]);
+  EXPECT_EQ(random.Number("loadflags") & 2, 2u);
 }
 
 TEST(Bios, QuietIsQuiet) {

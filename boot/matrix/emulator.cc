@@ -16,7 +16,6 @@
 extern char** environ;
 
 namespace matrix {
-namespace {
 
 // A child with its output in a file, ended at the latest with this object.
 class Process {
@@ -53,6 +52,8 @@ class Process {
   pid_t pid_ = 0;
   int status_ = 0;
 };
+
+namespace {
 
 Report Parse(std::string text) {
   Report report;
@@ -112,19 +113,34 @@ void WriteFile(const std::filesystem::path& path, const std::string& content) {
   if (!file.flush()) throw std::runtime_error("cannot write " + path.string());
 }
 
-void Run(const Arguments& command) {
+void RunTool(const Arguments& command) {
   Scratch scratch;
   if (Process(command, scratch / "output").Wait())
     throw std::runtime_error(command[0] + " failed: " + ReadFile(scratch / "output"));
 }
 
-Report Boot(const Scratch& scratch, Arguments arguments, const std::string& until, std::chrono::seconds limit) {
+Background::Background(const Arguments& command, const std::filesystem::path& socket)
+    : process_(std::make_unique<Process>(command, socket.string() + ".log")) {
+  while (!std::filesystem::exists(socket)) {
+    if (process_->Ended()) throw std::runtime_error(ReadFile(socket.string() + ".log"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+}
+Background::~Background() = default;
+
+Report Boot(const Scratch& scratch, Arguments arguments, const std::string& until,
+            std::chrono::seconds limit) {
   const auto serial = scratch / "serial", output = scratch / "output";
-  Arguments command = {"qemu-system-x86_64", "-display", "none", "-monitor", "none", "-net", "none", "-no-reboot",
-                       "-serial", "file:" + serial.string(), "-device", "isa-debug-exit"};
+  Arguments command = {"qemu-system-x86_64", "-no-reboot", "-device", "isa-debug-exit"};
+  const auto set = [&](const std::string& option, const std::string& value) {
+    command.insert(command.end(), {option, value});
+  };
+  set("-display", "none");
+  set("-monitor", "none");
+  set("-net", "none");
+  set("-serial", "file:" + serial.string());
   const auto set_default = [&](const std::string& option, const std::string& value) {
-    if (std::find(arguments.begin(), arguments.end(), option) == arguments.end())
-      command.insert(command.end(), {option, value});
+    if (std::find(arguments.begin(), arguments.end(), option) == arguments.end()) set(option, value);
   };
   set_default("-M", "q35");
   set_default("-cpu", "max");
@@ -149,8 +165,8 @@ Arguments Firmware(const Scratch& scratch, const std::string& code, const std::s
   const std::string folder = "/usr/share/OVMF/";
   const auto copy = scratch / "variables.fd";
   std::filesystem::copy_file(folder + variables, copy);
-  return {"-drive", "if=pflash,unit=0,format=raw,readonly=on,file=" + folder + code,
-          "-drive", "if=pflash,unit=1,format=raw,file=" + copy.string()};
+  return {"-drive", "if=pflash,unit=0,format=raw,readonly=on,file=" + folder + code, "-drive",
+          "if=pflash,unit=1,format=raw,file=" + copy.string()};
 }
 
 std::string BootImage() { return BOOTPACK_PATH; }

@@ -4,13 +4,14 @@
 #include <chrono>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
 namespace matrix {
 
-// One key=value a line; a key may come several times. With a chained second image the report is the second one's, and
-// `text` has both.
+// One key=value a line; a key may come several times. With a chained second image the report is the second
+// one's, and `text` has both.
 struct Report {
   std::string text;
   std::map<std::string, std::vector<std::string>> values;
@@ -40,10 +41,20 @@ std::string ReadFile(const std::filesystem::path& path);
 void WriteFile(const std::filesystem::path& path, const std::string& content);
 
 // Runs a program to its end; throws, with its output, when it fails.
-void Run(const Arguments& command);
+void RunTool(const Arguments& command);
 
-// Runs the machine until the kernel ends it. A machine that hangs is stopped: at once when `until` appears on its serial
-// port, else after `limit`.
+// A program that runs as long as this object. The constructor returns when `socket` exists.
+class Background {
+ public:
+  Background(const Arguments& command, const std::filesystem::path& socket);
+  ~Background();
+
+ private:
+  std::unique_ptr<class Process> process_;
+};
+
+// Runs the machine until the kernel ends it. A machine that hangs is stopped: at once when `until` appears on
+// its serial port, else after `limit`.
 Report Boot(const Scratch& scratch, Arguments arguments, const std::string& until = "",
             std::chrono::seconds limit = std::chrono::seconds(120));
 

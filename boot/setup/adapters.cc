@@ -1,10 +1,11 @@
-// The three kinds of video card: the adapter's own text modes, VESA modes, and whatever else the BIOS can set.
+// The three kinds of video card: the adapter's own text modes, VESA modes, and whatever else the BIOS can
+// set.
 #include "boot/setup/video.h"
 
 namespace setup {
 namespace {
 
-// ---- VGA, EGA, CGA, MDA, HGC ---------------------------------------------------------------------------------------------
+// ---- VGA, EGA, CGA, MDA, HGC --------------------------------------------------------------------
 
 constexpr video_mode kTextModes[] = {
     {0x0f00, 80, 25, 0}, {0x0f01, 80, 50, 0}, {0x0f02, 80, 43, 0}, {0x0f03, 80, 28, 0},
@@ -71,13 +72,17 @@ bool apply_adapter_mode(const video_mode& mode) {
   forced_columns = mode.columns;
   forced_rows = mode.rows;
   switch (mode.number) {
-    case 0x0f01: set_8_point_font(); break;
+    case 0x0f01:
+      set_8_point_font();
+      break;
     case 0x0f02:
       bios(0x10, 0x1201, 0x30);  // 350 scan lines from the next mode change on
       bios(0x10, 0x0003);
       set_8_point_font();
       break;
-    case 0x0f03: set_14_point_font(); break;
+    case 0x0f03:
+      set_14_point_font();
+      break;
     case 0x0f05:
       set_480_scan_lines();
       set_vertical_end(480);
@@ -96,7 +101,7 @@ bool apply_adapter_mode(const video_mode& mode) {
   return true;
 }
 
-// ---- VESA -----------------------------------------------------------------------------------------------------------------
+// ---- VESA ---------------------------------------------------------------------------------------
 
 struct __attribute__((packed)) vesa_controller {  // 256 bytes: the BIOS writes 512 when asked with "VBE2"
   uint32_t signature;
@@ -206,7 +211,7 @@ bool apply_vesa_mode(const video_mode& mode) {
   return true;
 }
 
-// ---- Other BIOS modes ---------------------------------------------------------------------------------------------------------
+// ---- Other BIOS modes ---------------------------------------------------------------------------
 
 bool set_bios_mode(uint8_t mode) {
   bios(0x10, mode);

@@ -101,18 +101,23 @@ void format(char* to, const char* text, va_list arguments) {
     }
     bool left = false;
     char fill = ' ';
-    for (;; ) {
+    for (;;) {
       ++text;
-      if (*text == '-') left = true;
-      else if (*text == '0') fill = '0';
-      else break;
+      if (*text == '-')
+        left = true;
+      else if (*text == '0')
+        fill = '0';
+      else
+        break;
     }
     int width = 0;
     for (; *text >= '0' && *text <= '9'; ++text) width = width * 10 + *text - '0';
 
     char* const start = to;
     switch (*text) {
-      case 'c': *to++ = va_arg(arguments, int); break;
+      case 'c':
+        *to++ = va_arg(arguments, int);
+        break;
       case 's':
         for (const char* s = va_arg(arguments, const char*); *s;) *to++ = *s++;
         break;
@@ -125,9 +130,14 @@ void format(char* to, const char* text, va_list arguments) {
         to = put_number(to, number, 10, 'a');
         break;
       }
-      case 'x': to = put_number(to, va_arg(arguments, uint32_t), 16, 'a'); break;
-      case 'X': to = put_number(to, va_arg(arguments, uint32_t), 16, 'A'); break;
-      default: *to++ = *text;
+      case 'x':
+        to = put_number(to, va_arg(arguments, uint32_t), 16, 'a');
+        break;
+      case 'X':
+        to = put_number(to, va_arg(arguments, uint32_t), 16, 'A');
+        break;
+      default:
+        *to++ = *text;
     }
     const int missing = width - (to - start);
     if (missing <= 0) continue;

@@ -3,7 +3,8 @@
 namespace setup {
 namespace {
 
-// Features by word of 32: 0 is CPUID 1 EDX, 1 is CPUID 0x80000001 EDX, 4 and 6 the same leaves' ECX, 16 CPUID 7 ECX.
+// Features by word of 32: 0 is CPUID 1 EDX, 1 is CPUID 0x80000001 EDX, 4 and 6 the same leaves' ECX, 16 CPUID
+// 7 ECX.
 constexpr int kWords = 30;
 constexpr uint32_t kSse = 1 << 25, kSse2 = 1 << 26, kCx8 = 1 << 8, kPae = 1 << 6, kLongMode = 1 << 29;
 constexpr uint32_t kRequired0 = 0x07008169, kRequired1 = kLongMode;  // and nothing of the other words
@@ -21,8 +22,8 @@ struct feature_name {
   char name[5];
 };
 constexpr feature_name kNames[] = {
-    {0, 0, "fpu"},   {0, 3, "pse"},  {0, 5, "msr"},   {0, 6, "pae"},  {0, 8, "cx8"},    {0, 15, "cmov"},
-    {0, 24, "fxsr"}, {0, 25, "sse"}, {0, 26, "sse2"}, {1, 29, "lm"},  {3, 20, "nopl"},
+    {0, 0, "fpu"},   {0, 3, "pse"},  {0, 5, "msr"},   {0, 6, "pae"}, {0, 8, "cx8"},   {0, 15, "cmov"},
+    {0, 24, "fxsr"}, {0, 25, "sse"}, {0, 26, "sse2"}, {1, 29, "lm"}, {3, 20, "nopl"},
 };
 
 bool can_toggle(uint32_t mask) {
@@ -115,7 +116,8 @@ void uncover_features() {
     write_msr(kFeatureMask, {0xffffffff, v.high});
     cpu.features[0] = cpuid(1).edx;
     write_msr(kFeatureMask, v);
-  } else if (missing0() == kPae && is_vendor("GenuineIntel") && cpu.level == 6 && (cpu.model == 9 || cpu.model == 13)) {
+  } else if (missing0() == kPae && is_vendor("GenuineIntel") && cpu.level == 6 &&
+             (cpu.model == 9 || cpu.model == 13)) {
     if (find_word("forcepae")) {
       print("WARNING: Forcing PAE in CPU flags\n");
       cpu.features[0] |= kPae;

@@ -61,7 +61,8 @@ void query_disks() {
   if (!quiet) print("Probing EDD (edd=off to disable)... ");
   for (int drive = 0x80; drive < 0x90; ++drive) {
     edd_info info;
-    if (read_drive(drive, &info) && boot_page.eddbuf_entries < 6) boot_page.eddbuf[boot_page.eddbuf_entries++] = info;
+    if (read_drive(drive, &info) && boot_page.eddbuf_entries < 6)
+      boot_page.eddbuf[boot_page.eddbuf_entries++] = info;
     if (signatures) read_mbr_signature(drive, info);
   }
   if (!quiet) print("ok\n");

@@ -39,7 +39,7 @@ void set_up_keyboard() {
 }
 
 void query_speedstep() {
-  if (processor_level() <= 5) return;  // some old BIOSes crash
+  if (processor_level() <= 5) return;                             // some old BIOSes crash
   const bios_registers r = bios(0x15, 0xe980, 0, 0, 0x47534943);  // "GSIC"
   boot_page.ist_info = {.signature = r.eax, .command = r.ebx, .event = r.ecx, .perf_level = r.edx};
 }
@@ -83,16 +83,21 @@ uint8_t peek8(uint16_t segment, uint16_t offset) {
   asm volatile("movw %1, %%fs; movb %%fs:(%2), %0" : "=q"(value) : "r"(segment), "r"(uint32_t{offset}));
   return value;
 }
-uint16_t peek16(uint16_t segment, uint16_t offset) { return peek8(segment, offset) | peek8(segment, offset + 1) << 8; }
+uint16_t peek16(uint16_t segment, uint16_t offset) {
+  return peek8(segment, offset) | peek8(segment, offset + 1) << 8;
+}
 void poke16(uint16_t segment, uint16_t offset, uint16_t value) {
-  asm volatile("movw %1, %%fs; movw %0, %%fs:(%2)" ::"r"(value), "r"(segment), "r"(uint32_t{offset}) : "memory");
+  asm volatile("movw %1, %%fs; movw %0, %%fs:(%2)" ::"r"(value), "r"(segment), "r"(uint32_t{offset})
+               : "memory");
 }
 
 void halt() {
   for (;;) asm volatile("hlt");
 }
 
-void clear(void* start, uint32_t size) { asm volatile("rep stosb" : "+D"(start), "+c"(size) : "a"(0) : "memory"); }
+void clear(void* start, uint32_t size) {
+  asm volatile("rep stosb" : "+D"(start), "+c"(size) : "a"(0) : "memory");
+}
 void copy(void* to, const void* from, uint32_t size) {
   asm volatile("rep movsb" : "+D"(to), "+S"(from), "+c"(size) : : "memory");
 }

@@ -1,14 +1,16 @@
-// The 16-bit set-up program: what a BIOS boot loader runs. It asks the firmware about the machine, sets the display up,
-// and hands the boot parameters page to the 32-bit entry of the protected-mode image.
+// The 16-bit set-up program: what a BIOS boot loader runs. It asks the firmware about the machine, sets the
+// display up, and hands the boot parameters page to the 32-bit entry of the protected-mode image.
 //
 //   start.S     entry, BIOS calls, the jump to 32-bit mode     memory.cc   memory map
 //   main.cc     the sequence                                    disks.cc    BIOS disk data
-//   console.cc  output, early serial port, formatter            video.cc    choice of the video mode, saved screen
-//   cmdline.cc  command line                                    adapters.cc the three kinds of video cards
-//   cpu.cc      is this processor good enough                   leave.cc    A20, interrupt controllers, descriptor tables
+//   console.cc  output, early serial port, formatter            video.cc    choice of the video mode, saved
+//   screen cmdline.cc  command line                                    adapters.cc the three kinds of video
+//   cards cpu.cc      is this processor good enough                   leave.cc    A20, interrupt controllers,
+//   descriptor tables
 //
-// Everything lies in one 64 KB segment: code, data, heap and stack. Code and data have fixed room (link/setup.lds), so
-// small counts; there is no 64-bit division. Other segments are reached with peek and poke.
+// Everything lies in one 64 KB segment: code, data, heap and stack. Code and data have fixed room
+// (link/setup.lds), so small counts; there is no 64-bit division. Other segments are reached with peek and
+// poke.
 #pragma once
 
 #include "boot/boot_params.h"
@@ -40,12 +42,13 @@ inline bios_registers bios(int interrupt, const bios_registers& in) {
   bios_call(interrupt, &in, &out);
   return out;
 }
-inline bios_registers bios(int interrupt, uint32_t eax, uint32_t ebx = 0, uint32_t ecx = 0, uint32_t edx = 0) {
+inline bios_registers bios(int interrupt, uint32_t eax, uint32_t ebx = 0, uint32_t ecx = 0,
+                           uint32_t edx = 0) {
   return bios(interrupt, bios_input(eax, ebx, ecx, edx));
 }
 inline uint8_t high(uint32_t reg) { return reg >> 8; }
 
-// ---- Machine -------------------------------------------------------------------------------------------------------------
+// ---- Machine ------------------------------------------------------------------------------------
 
 inline uint8_t in8(uint16_t port) {
   uint8_t value;
@@ -68,24 +71,24 @@ void poke16(uint16_t segment, uint16_t offset, uint16_t value);
 void clear(void* start, uint32_t size);
 void copy(void* to, const void* from, uint32_t size);
 
-// ---- Console ---------------------------------------------------------------------------------------------------------------
+// ---- Console ------------------------------------------------------------------------------------
 
 void put_char(char c);
 void print(const char* format, ...);  // %d %x %X %c %s, width, '0', '-'
 void format_text(char* buffer, const char* format, ...);
 void early_console();
 
-// ---- Command line ------------------------------------------------------------------------------------------------------------
+// ---- Command line -------------------------------------------------------------------------------
 
-// Position of the word from 1, 0 without it. No command line, or one above 1 MB that cannot be read from here: -1, which
-// callers take for "present".
+// Position of the word from 1, 0 without it. No command line, or one above 1 MB that cannot be read from
+// here: -1, which callers take for "present".
 int find_word(const char* name);
 // Copies the value of the last "name=value", cut to the buffer. Its full length, or -1.
 int find_value(const char* name, char* buffer, int size);
 uint32_t parse_number(const char** text, unsigned base);  // base 0: by prefix
 bool starts_with(const char* text, const char* prefix);
 
-// ---- Heap: between the program and the stack -----------------------------------------------------------------------------------
+// ---- Heap: between the program and the stack ----------------------------------------------------
 
 extern uint8_t* heap_next;
 extern uint8_t* heap_limit;  // equal to setup_end when the loader allows no heap
@@ -99,7 +102,7 @@ T* heap_take(uint32_t count) {  // 2-aligned; the caller asked heap_has
   return block;
 }
 
-// ---- Steps ---------------------------------------------------------------------------------------------------------------------
+// ---- Steps --------------------------------------------------------------------------------------
 
 bool validate_processor();  // prints what is missing
 int processor_level();      // 3 to 15, 64 with long mode

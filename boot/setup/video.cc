@@ -1,5 +1,5 @@
-// Puts the display into the mode that the boot loader asked for, keeps the text that was on it, and records the result
-// for the kernel.
+// Puts the display into the mode that the boot loader asked for, keeps the text that was on it, and records
+// the result for the kernel.
 #include "boot/setup/video.h"
 
 namespace setup {
@@ -57,7 +57,8 @@ void bring_screen_back() {
   uint16_t at = 0;
   for (int y = 0; y < screen.orig_video_lines; ++y)
     for (int x = 0; x < screen.orig_video_cols; ++x, at += 2)
-      poke16(text_segment, at, y < saved.rows && x < saved.columns ? saved.cells[y * saved.columns + x] : kBlank);
+      poke16(text_segment, at,
+             y < saved.rows && x < saved.columns ? saved.cells[y * saved.columns + x] : kBlank);
   if (saved.x >= screen.orig_video_cols) saved.x = screen.orig_video_cols - 1;
   if (saved.y >= screen.orig_video_lines) saved.y = screen.orig_video_lines - 1;
   bios(0x10, 0x0200, 0, 0, saved.y << 8 | saved.x);
@@ -77,7 +78,8 @@ bool apply_number(uint16_t number) {
   for (video_card& card : video_cards) {
     for (const video_mode* mode = card.mode_list; mode < card.mode_list + card.mode_count; ++mode) {
       const bool visible = mode->columns || mode->rows;
-      if ((visible && number == position) || number == mode->number || number == (mode->rows << 8) + mode->columns)
+      if ((visible && number == position) || number == mode->number ||
+          number == (mode->rows << 8) + mode->columns)
         return card.apply(*mode);
       position += visible;
     }

@@ -33,9 +33,9 @@ struct video_card {
 extern video_card video_cards[3];
 
 enum adapter_kind : uint8_t { kCga, kEga, kVga };
-extern adapter_kind adapter;             // kCga until the adapter was probed
+extern adapter_kind adapter;                  // kCga until the adapter was probed
 extern uint16_t forced_columns, forced_rows;  // of the last mode set; 0: ask the BIOS
-extern bool restore_screen;              // the last mode change cleared it
+extern bool restore_screen;                   // the last mode change cleared it
 extern bool graphics_mode;
 
 bool is_listed(uint16_t number);

@@ -1,5 +1,5 @@
-// What the linker and mkpayload supply in the real image, and the assembly that an ordinary program cannot run. It does
-// not include boot.h: there all of this is constant.
+// What the linker and mkpayload supply in the real image, and the assembly that an ordinary program cannot
+// run. It does not include boot.h: there all of this is constant.
 #include "boot/testing/image.h"
 
 #include <cstring>
@@ -9,7 +9,7 @@ extern "C" {
 uint8_t packed_kernel[80 << 20];
 uint32_t packed_kernel_size, unpacked_kernel_size, kernel_memory_span, kernel_relocation_span;
 alignas(4096) uint8_t page_table_area[0x20000];
-alignas(4096) uint8_t image_start[4096], zero_area_start[4096], image_end[4096];
+alignas(4096) uint8_t image_start[4096], zero_area_start[4096], zero_area_end[4096], image_end[4096];
 char build_banner[] = "1.0 (tests)";
 uint32_t build_banner_size = sizeof(build_banner);
 uint8_t paging_mode_trampoline[256];

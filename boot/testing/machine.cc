@@ -13,6 +13,10 @@ Machine& machine() {
 }
 }  // namespace
 
+extern "C" uint32_t efi_call_32bit(uint32_t function, const uint32_t words[8]) {
+  return machine().firmware32(function, words);
+}
+
 Machine::Machine() { current = this; }
 Machine::~Machine() { current = nullptr; }
 
@@ -28,7 +32,9 @@ void out8(uint8_t value, uint16_t port) {
 void out16(uint16_t value, uint16_t port) {
   if (machine().out) machine().out(value, port, 2);
 }
-Cpuid cpuid(uint32_t leaf, uint32_t subleaf) { return machine().cpuid ? machine().cpuid(leaf, subleaf) : Cpuid{}; }
+Cpuid cpuid(uint32_t leaf, uint32_t subleaf) {
+  return machine().cpuid ? machine().cpuid(leaf, subleaf) : Cpuid{};
+}
 uint64_t read_msr(uint32_t msr) {
   auto found = machine().msr.find(msr);
   return found == machine().msr.end() ? 0 : found->second;
@@ -67,10 +73,16 @@ void enter_kernel(uint64_t entry, uint64_t params) {
   call(entry, params);
   throw Halted{};
 }
-void copy_forward(void* destination, const void* source, uint64_t size) { memmove(destination, source, size); }
+void copy_forward(void* destination, const void* source, uint64_t size) {
+  memmove(destination, source, size);
+}
 void vmgexit() {
   if (machine().vmgexit) machine().vmgexit();
 }
+uint64_t read_through_tables(uint64_t top_level, uint64_t address) {
+  return machine().read_through_tables ? machine().read_through_tables(top_level, address) : at<uint64_t>(address);
+}
+void halt_without_stack() { throw Halted{}; }
 PvalidateResult pvalidate(uint64_t address, bool page_2mb, bool validate) {
   return machine().pvalidate ? machine().pvalidate(address, page_2mb, validate) : PvalidateResult{};
 }

@@ -1,5 +1,6 @@
-// A simulated machine for tests: stands in for hw.cc, so that the 64-bit code of the stub runs as an ordinary program.
-// Every test starts with `Machine machine;`, which becomes the machine that hw:: works on, and scripts what it needs.
+// A simulated machine for tests: stands in for hw.cc, so that the 64-bit code of the stub runs as an ordinary
+// program. Every test starts with `Machine machine;`, which becomes the machine that hw:: works on, and
+// scripts what it needs.
 #pragma once
 
 #include <array>
@@ -34,9 +35,14 @@ struct Machine {
   std::vector<uint64_t> random;            // what RDRAND answers, from the front; empty: it fails
   hw::FpuState fpu{0, 0x37f};
 
-  std::function<void(uint64_t code, uint64_t argument)> call;  // hw::call and, throwing afterwards, hw::enter_kernel
+  std::function<void(uint64_t code, uint64_t argument)>
+      call;  // hw::call and, throwing afterwards, hw::enter_kernel
+
+  // Calls into 32-bit firmware, when efi_firmware_is_64bit is 0.
+  std::function<uint32_t(uint32_t function, const uint32_t* words)> firmware32;
 
   std::function<void()> vmgexit;  // may read and change msr[0xc0010130]
+  std::function<uint64_t(uint64_t top_level, uint64_t address)> read_through_tables;  // default: what is there
   std::function<hw::PvalidateResult(uint64_t address, bool page_2mb, bool validate)> pvalidate;
   std::function<uint32_t(uint64_t address, bool page_2mb, uint64_t attributes)> rmpadjust;
   std::function<uint64_t(uint64_t leaf, hw::TdxRegisters* registers)> tdcall;

@@ -1,5 +1,5 @@
-// mkfiller SIZE FILE: data for the carried kernel to grow to a realistic size. It packs about as well as code does, and
-// the kernel can compute it again to see that every byte arrived.
+// mkfiller SIZE FILE: data for the carried kernel to grow to a realistic size. It packs about as well as code
+// does, and the kernel can compute it again to see that every byte arrived.
 #include <cstdlib>
 #include <fstream>
 

@@ -1,10 +1,12 @@
-// mkpayload KERNEL PAYLOAD HEADER [SPAN...]: turns a kernel, an x86-64 ELF file linked with `ld -q`, into what the boot
-// image unpacks: the file up to the end of its segments, and behind it three lists of the places that hold addresses, so
-// that the kernel can run at another virtual address. HEADER receives the sizes as definitions for the assembler.
+// mkpayload KERNEL PAYLOAD HEADER [SPAN...]: turns a kernel, an x86-64 ELF file linked with `ld -q`, into
+// what the boot image unpacks: the file up to the end of its segments, and behind it three lists of the
+// places that hold addresses, so that the kernel can run at another virtual address. HEADER receives the
+// sizes as definitions for the assembler.
 //
-// A list entry is the lower half of a link-time address. In order: 64-bit words, 32-bit words that hold a distance to an
-// absolute symbol (they change the other way), 32-bit words; a zero stands in front of each list, because they are read
-// from the end. Here is also the place where a kernel that could not be placed is refused: at boot nobody would see why.
+// A list entry is the lower half of a link-time address. In order: 64-bit words, 32-bit words that hold a
+// distance to an absolute symbol (they change the other way), 32-bit words; a zero stands in front of each
+// list, because they are read from the end. Here is also the place where a kernel that could not be placed is
+// refused: at boot nobody would see why.
 #include <elf.h>
 
 #include <algorithm>
@@ -38,7 +40,8 @@ class Kernel {
     if (!file) fail("cannot read %s", path);
     bytes_.assign(std::istreambuf_iterator<char>(file), {});
     if (bytes_.size() < sizeof(Elf64_Ehdr) || memcmp(bytes_.data(), ELFMAG, SELFMAG) ||
-        header().e_ident[EI_CLASS] != ELFCLASS64 || header().e_machine != EM_X86_64 || header().e_type != ET_EXEC)
+        header().e_ident[EI_CLASS] != ELFCLASS64 || header().e_machine != EM_X86_64 ||
+        header().e_type != ET_EXEC)
       fail("%s is not an x86-64 ELF executable", path);
   }
 
@@ -53,8 +56,9 @@ class Kernel {
 };
 
 struct Placement {
-  uint64_t file_end = 0;         // of the last segment in the file
-  uint64_t memory_end = 0;       // behind the last segment, zeroed data included, from the first byte of the kernel
+  uint64_t file_end = 0;  // of the last segment in the file
+  uint64_t memory_end =
+      0;  // behind the last segment, zeroed data included, from the first byte of the kernel
   uint64_t initialised_end = 0;  // the same without zeroed data
 };
 
@@ -68,14 +72,15 @@ Placement CheckSegments(Kernel& kernel) {
   if (segments.empty()) fail("the kernel has no segments");
   Placement placement;
   for (const Elf64_Phdr& segment : segments) {
-    if (segment.p_align % kAlignment) fail("a segment is not aligned to 2 MB (link with -z max-page-size=0x200000)");
+    if (segment.p_align % kAlignment)
+      fail("a segment is not aligned to 2 MB (link with -z max-page-size=0x200000)");
     if (segment.p_paddr < kLoadAddress) fail("a segment lies below the load address 0x%lx", kLoadAddress);
     kernel.At<char>(segment.p_offset, segment.p_filesz);
     const uint64_t start = segment.p_paddr - kLoadAddress;
     placement.file_end = std::max(placement.file_end, segment.p_offset + segment.p_filesz);
     placement.memory_end = std::max(placement.memory_end, start + segment.p_memsz);
     placement.initialised_end = std::max(placement.initialised_end, start + segment.p_filesz);
-    for (const Elf64_Phdr *later = &segment + 1; later < &segments.back() + 1; ++later)
+    for (const Elf64_Phdr* later = &segment + 1; later < &segments.back() + 1; ++later)
       if (start < later->p_offset + later->p_filesz && later->p_offset < start + segment.p_filesz)
         fail("moving a segment to 0x%lx would overwrite a later one in the file", segment.p_paddr);
   }
@@ -108,7 +113,8 @@ Relocations CollectRelocations(Kernel& kernel) {
       const bool absolute = symbols[ELF64_R_SYM(entry->r_info)].st_shndx == SHN_ABS;
       const auto address = uint32_t(entry->r_offset);
       switch (ELF64_R_TYPE(entry->r_info)) {
-        case R_X86_64_NONE: break;
+        case R_X86_64_NONE:
+          break;
         case R_X86_64_64:
           if (!absolute) found.words64.push_back(address);
           break;
@@ -123,9 +129,11 @@ Relocations CollectRelocations(Kernel& kernel) {
         case R_X86_64_PC64:
           if (!absolute) break;
           [[fallthrough]];
-        default: fail("relocation type %lu at 0x%lx is not supported", ELF64_R_TYPE(entry->r_info), entry->r_offset);
+        default:
+          fail("relocation type %lu at 0x%lx is not supported", ELF64_R_TYPE(entry->r_info), entry->r_offset);
       }
-      if (entry->r_offset < kVirtualBase + kLoadAddress) fail("a relocation at 0x%lx is outside of the kernel", entry->r_offset);
+      if (entry->r_offset < kVirtualBase + kLoadAddress)
+        fail("a relocation at 0x%lx is outside of the kernel", entry->r_offset);
     }
   }
   if (!any) fail("the kernel has no relocations (link with -q)");
@@ -164,7 +172,8 @@ int main(int argc, char** argv) {
 
   const auto pages = [](uint64_t size) { return (size + 0xfff) & ~uint64_t{0xfff}; };
   char text[200];
-  snprintf(text, sizeof(text), "#define UNPACKED_SIZE 0x%zx\n#define MEMORY_SPAN 0x%lx\n#define RELOCATION_SPAN 0x%lx\n",
+  snprintf(text, sizeof(text),
+           "#define UNPACKED_SIZE 0x%zx\n#define MEMORY_SPAN 0x%lx\n#define RELOCATION_SPAN 0x%lx\n",
            payload.size(), pages(placement.memory_end), placement.initialised_end);
   Write(argv[3], text);
 }

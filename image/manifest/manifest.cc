@@ -138,7 +138,7 @@ Result<bool> MatchesDigest(std::string_view manifest, const digest::Digest& expe
 }
 
 Status ValidateUnambiguousManifestFormat(std::string_view manifest, std::string_view type, unsigned allowed) {
-  if (allowed >= 32) return Errorf("internal error: invalid allowedManifestFields value {:#x}", allowed);
+  if (allowed >= 32) return Errorf("internal error: invalid allowedManifestFields value {}", allowed);
   const auto members = TRY(json::Decode<FormatMembers>(manifest));
   std::vector<std::string> unexpected;
   auto check = [&](const char* name, const std::optional<json::Raw>& member, AllowedManifestFields field) {

@@ -51,7 +51,8 @@ Result<GPGClient> GPGClient::New(const Context& ctx, std::string_view version, s
 Result<std::string> GPGClient::run(const Context& ctx, std::vector<std::string> arguments,
                                    int passphrase) const {
   const std::string program = version_ == GPGVersion::k2 ? "gpg2" : "gpg";
-  ProcessCommand command{.program = TRY(LookPath(program)), .arguments = {program}};
+  const std::string path = TRY(LookPath(program));
+  ProcessCommand command{.program = path, .arguments = {program}};
   if (!home_.empty()) command.arguments.insert(command.arguments.end(), {"--homedir", home_});
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   if (passphrase >= 0) command.extra = {passphrase};

@@ -198,10 +198,11 @@ Result<ParsedJwe> parse(std::string_view text) {
   }
   if (jwe.recipients.empty()) jwe.recipients.push_back({jwe.header, jwe.encrypted_key});
 
-  ParsedJwe parsed{.associated = jwe.protected_header,
-                   .iv = TRY(decode(jwe.iv)),
-                   .ciphertext = TRY(decode(jwe.ciphertext)),
-                   .tag = TRY(decode(jwe.tag))};
+  ParsedJwe parsed;
+  parsed.associated = jwe.protected_header;
+  parsed.iv = TRY(decode(jwe.iv));
+  parsed.ciphertext = TRY(decode(jwe.ciphertext));
+  parsed.tag = TRY(decode(jwe.tag));
   const json::Raw protected_header(TRY(decode(jwe.protected_header)));
   for (const JweRecipient& recipient : jwe.recipients) {
     Header header;
@@ -211,7 +212,8 @@ Result<ParsedJwe> parse(std::string_view text) {
     if (!agreedSize(header.alg) && !rsaPadding(header.alg))
       return Errorf("unexpected key algorithm {}", header.alg);
     if (!contentCipher(header.enc)) return Errorf("unexpected content encryption {}", header.enc);
-    parsed.recipients.push_back({std::move(header), TRY(decode(recipient.encrypted_key))});
+    std::string key = TRY(decode(recipient.encrypted_key));
+    parsed.recipients.push_back({std::move(header), std::move(key)});
   }
   return parsed;
 }

@@ -28,7 +28,8 @@ class Parser {
       mailbox.name = Join(words, " ");
       rest_.remove_prefix(1);
       TRY(skip());
-      words = {TRY(word())};
+      words.clear();
+      words.push_back(TRY(word()));
       TRY(skip());
     }
     if (words.size() != 1 || !take('@')) return fail("no address");

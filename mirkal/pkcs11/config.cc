@@ -101,8 +101,8 @@ Result<Pkcs11KeyFileObject> ParsePkcs11KeyFile(std::string_view yaml) {
                                      return member<std::string>(member<YAML::Node>(file, "pkcs11"), "uri");
                                    }),
                               "Could not unmarshal pkcs11 keyfile");
-  return Pkcs11KeyFileObject{TRY(Pkcs11Uri::Parse(uri), "Could not parse Pkcs11URI from file"),
-                             std::move(variables)};
+  Pkcs11Uri parsed = TRY(Pkcs11Uri::Parse(uri), "Could not parse Pkcs11URI from file");
+  return Pkcs11KeyFileObject{std::move(parsed), std::move(variables)};
 }
 
 }  // namespace mirkal::pkcs11

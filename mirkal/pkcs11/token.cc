@@ -64,7 +64,8 @@ Result<Answer> carryOut(const Order& order) {
   const Pkcs11Config config{order.module_directories, order.allowed_module_paths};
   if (order.decrypt) {
     const Oaep hash = TRY(hashOf(order.hash));
-    return Answer{"", TRY(privateDecryptOAEP(uri, config, hash, order.data)).Reveal(), ""};
+    const Secret plain = TRY(privateDecryptOAEP(uri, config, hash, order.data));
+    return Answer{"", plain.Reveal(), ""};
   }
   TokenCiphertext result = TRY(publicEncryptOAEP(uri, config, Secret(order.data)));
   return Answer{"", std::move(result.data), HashName(result.hash)};

@@ -121,6 +121,9 @@ class LayerApplier {
     const std::string base = path::Base(name);
     if (base == kWhiteoutOpaqueDir) return clearDirectory(name);
     if (base.starts_with(kWhiteoutPrefix)) {
+      // The directory of a marker is there afterwards, as that of any entry.
+      const auto parent = extractor_.Enter(name);
+      if (!parent && parent.error().Errno() != ENOTDIR) return parent.error();
       return extractor_.Remove(path::Join(path::Dir(name), TRY(DeletedName(name))));
     }
 

@@ -46,7 +46,9 @@ Status invokeUnpack(Reader& stream, const std::string& destination, const archiv
 
 struct applyLayerResponse {
   int64_t LayerSize = 0;
-  static constexpr auto JsonFields() { return std::tuple(Field("layerSize", &applyLayerResponse::LayerSize)); }
+  static constexpr auto JsonFields() {
+    return std::tuple(Field("layerSize", &applyLayerResponse::LayerSize));
+  }
 };
 
 }  // namespace
@@ -83,7 +85,8 @@ Result<int64_t> ApplyUncompressedLayer(const std::string& destination, Reader& l
   if (!output.status) {
     return Errorf("ApplyLayer stdout: {} stderr: {} {}", output.out, output.err, Wrap(output.status.error()));
   }
-  return TRY(json::Decode<applyLayerResponse>(output.out), "unable to decode ApplyLayer JSON response").LayerSize;
+  return TRY(json::Decode<applyLayerResponse>(output.out), "unable to decode ApplyLayer JSON response")
+      .LayerSize;
 }
 
 }  // namespace storage::chrootarchive

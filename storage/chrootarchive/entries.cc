@@ -1,7 +1,7 @@
 // The copies' side. Everything that the C library or another one loads when it is first needed must be loaded
 // before the root changes: afterwards it would come from the layer, and run as root. Hence the look-ups in
-// enterRoot whose results nobody uses. Each copy works on its first thread, to which the new mount namespace, the
-// root and the working directory belong.
+// enterRoot whose results nobody uses. Each copy works on its first thread, to which the new mount namespace,
+// the root and the working directory belong.
 #include <fcntl.h>
 #include <linux/capability.h>
 #include <netdb.h>
@@ -48,8 +48,8 @@ void loadEverything() {
   unshare::IsRootless();  // reads /proc
 }
 
-// Makes the path the root. With pivot_root in a mount namespace of its own, so that not even a process that is
-// root inside finds the way back; with chroot where that is not allowed.
+// Makes the path the root. With pivot_root in a mount namespace of its own, so that not even a process that
+// is root inside finds the way back; with chroot where that is not allowed.
 Status enterRoot(const std::string& path) {
   const bool admin = TRY(unshare::HasCapability(CAP_SYS_ADMIN));
   const bool may_chroot = TRY(unshare::HasCapability(CAP_SYS_CHROOT));
@@ -71,12 +71,14 @@ Status enterRoot(const std::string& path) {
   }
   const std::string old = "/" + path::Base(pivot);
   const Status left = [&]() -> Status {
-    if (chdir("/") != 0) return Errorf("changing to new root: {}", Wrap(MakeSystemError(errno, "chdir", "/")));
+    if (chdir("/") != 0)
+      return Errorf("changing to new root: {}", Wrap(MakeSystemError(errno, "chdir", "/")));
     if (::mount("", old.c_str(), "", MS_PRIVATE | MS_REC, "") != 0) {
       return Errorf("making old root private after pivot: {}", Wrap(MakeSystemError(errno, "mount", old)));
     }
     if (umount2(old.c_str(), MNT_DETACH) != 0) {
-      return Errorf("while unmounting old root after pivot: {}", Wrap(MakeSystemError(errno, "unmount", old)));
+      return Errorf("while unmounting old root after pivot: {}",
+                    Wrap(MakeSystemError(errno, "unmount", old)));
     }
     return {};
   }();
@@ -90,11 +92,12 @@ Status enterRoot(const std::string& path) {
   return {};
 }
 
-// The end of an entry: the message alone on standard error, and status 1.
+// The end of an entry: the message alone on standard error, and status 1. Without exit handlers, which may want
+// something of the old root.
 void finish(const Status& status) {
-  if (status) std::exit(0);
+  if (status) _exit(0);
   static_cast<void>(WriteAll(STDERR_FILENO, status.error().Message()));
-  std::exit(1);
+  _exit(1);
 }
 
 std::string argument(int argc, char** argv, int index) { return argc > index ? argv[index] : ""; }

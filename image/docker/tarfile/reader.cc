@@ -6,9 +6,10 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <set>
+#include <future>
 
 #include "base/path.h"
+#include "base/task.h"
 #include "base/text.h"
 #include "image/compression/algorithm.h"
 #include "image/manifest/config.h"
@@ -176,6 +177,18 @@ Result<Source::Data> Source::load() const {
   return data;
 }
 
+Result<int64_t> Source::uncompressedSize(const std::string& path) const {
+  auto component = archive_->OpenComponent(path);
+  if (!component && component.error().Is(kMissing)) {
+    return Errorf("Some layer tarfiles are missing in the tarball");
+  }
+  if (!component) return component.error();
+  const auto plain = TRY(compression::AutoDecompress(std::move(component->stream)),
+                         "auto-decompressing {} to determine its size", Quote(path));
+  if (!plain.was_compressed) return component->size;
+  return TRY(Drain(*plain.stream), "reading {} to find its size", Quote(path));
+}
+
 Result<std::map<digest::Digest, Source::Layer>> Source::prepareLayerData(
     const ManifestItem& item, const std::vector<digest::Digest>& diff_ids) const {
   if (item.Layers.size() != diff_ids.size()) {
@@ -183,24 +196,24 @@ Result<std::map<digest::Digest, Source::Layer>> Source::prepareLayerData(
                   diff_ids.size());
   }
   std::map<digest::Digest, Layer> layers;
-  std::set<std::string> paths;
+  std::map<std::string, Layer*> by_path;
   for (size_t i = 0; i < diff_ids.size(); ++i) {
-    if (layers.contains(diff_ids[i])) continue;  // the same layer again
     const std::string path = path::Clean(item.Layers[i]);
-    if (!paths.insert(path).second) {
+    const auto [layer, is_new] = layers.try_emplace(diff_ids[i], Layer{path, -1});
+    if (!is_new) continue;  // the same layer again
+    if (!by_path.emplace(path, &layer->second).second) {
       return Errorf("Layer tarfile {} used for two different DiffID values", Quote(path));
     }
-    auto component = archive_->OpenComponent(path);
-    if (!component && component.error().Is(kMissing)) {
-      return Errorf("Some layer tarfiles are missing in the tarball");
-    }
-    if (!component) return component.error();
-    const auto plain = TRY(compression::AutoDecompress(std::move(component->stream)),
-                           "auto-decompressing {} to determine its size", Quote(path));
-    int64_t size = component->size;
-    if (plain.was_compressed) size = TRY(Drain(*plain.stream), "reading {} to find its size", Quote(path));
-    layers[diff_ids[i]] = {path, size};
   }
+  // Compressed layers are read to their end for it, so they share the cores.
+  std::vector<std::future<Result<int64_t>>> sizes;
+  for (const auto& [path, layer] : by_path) {
+    sizes.push_back(Pool::Shared().Submit([this, &path = path] { return uncompressedSize(path); }));
+  }
+  std::vector<Result<int64_t>> found;
+  for (auto& size : sizes) found.push_back(size.get());
+  auto next = found.begin();
+  for (const auto& [path, layer] : by_path) layer->size = TRY(*next++);
   return layers;
 }
 

@@ -95,6 +95,7 @@ class Source : public ImageSource {
   };
   const Result<Data>& data();
   Result<Data> load() const;
+  Result<int64_t> uncompressedSize(const std::string& path) const;
   Result<std::map<digest::Digest, Layer>> prepareLayerData(const ManifestItem& item,
                                                            const std::vector<digest::Digest>& diff_ids) const;
 
