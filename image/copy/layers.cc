@@ -70,6 +70,10 @@ class layerTasks {
 
   Status Start(const Context& ctx, size_t index, UniqueFunction<void()> job) {
     TRY(semaphore_.Acquire(ctx));
+    if (const Status running = ctx.Check(); !running) {  // the unit may come from a layer that ended with it
+      semaphore_.Release();
+      return running;
+    }
     std::vector<size_t> ended;
     {
       std::lock_guard lock(mutex_);

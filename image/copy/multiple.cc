@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "image/copy/copier.h"
+#include "image/docker/errors.h"
 #include "image/manifest/list.h"
 #include "image/manifest/list_edit.h"
 
@@ -144,11 +145,24 @@ std::string forcedListType(const std::string& forced) {
   return forced == manifest::kOciManifestType ? manifest::kOciIndexType : forced;
 }
 
+// Whether the registry was too busy, or failed itself.
+bool isServerTrouble(const Error& error) {
+  constexpr int kTooManyRequests = 429;
+  if (error.Is(docker::ErrRegistryTooManyRequests)) return true;
+  if (const auto* status = error.As<docker::unexpectedHTTPStatusError>())
+    return status->status.starts_with('5');
+  if (const auto* response = error.As<docker::unexpectedHTTPResponseError>()) {
+    return response->status_code == kTooManyRequests;
+  }
+  const auto code = docker::RegistryErrorCodeOf(error);
+  return code && (code->wire == "TOOMANYREQUESTS" || code->wire == "UNAVAILABLE");
+}
+
 // Whether the list was not written for a reason that has nothing to do with its format. Another format could
 // then only hide the trouble: the image would arrive with another digest than its publisher gave it.
 bool failedWhateverTheFormat(const Context& ctx, const Error& error) {
   return ctx.Ended() || error.Is(ErrCanceled) || error.Is(ErrDeadlineExceeded) ||
-         http::FailureOf(error) != http::Failure::kNone;
+         http::FailureOf(error) != http::Failure::kNone || isServerTrouble(error);
 }
 
 Error mustNotConvert(const std::string& type, const std::string& reason) {
