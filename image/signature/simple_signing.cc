@@ -9,14 +9,16 @@
 
 namespace signature {
 
+Status checkPassphrase(const Secret& passphrase) {
+  if (passphrase.Reveal().find('\n') == std::string::npos) return {};
+  return Errorf("invalid passphrase: must not contain a line break");
+}
+
 Result<std::string> SignDockerManifest(const Context& ctx, std::string_view manifest,
                                        const std::string& docker_reference, SigningMechanism& mechanism,
                                        const std::string& key_identity, const Secret& passphrase) {
   const digest::Digest digest = TRY(manifest::Digest(manifest));
-  // GnuPG would take the part up to the line break, and the user would wonder why it is wrong.
-  if (passphrase.Reveal().find('\n') != std::string::npos) {
-    return Errorf("invalid passphrase: must not contain a line break");
-  }
+  TRY(checkPassphrase(passphrase));
   const auto payload = UntrustedPayload::New(kSimpleSigningPayload, digest, docker_reference);
   return mechanism.Sign(ctx, TRY(payload.Encode(kSimpleSigningPayload)), key_identity, passphrase);
 }
