@@ -1,5 +1,5 @@
-// What everybody needs who works with keys of OpenSSL: owners for its objects, its errors as ours, random bytes,
-// and keys put together from their numbers. Numbers are big-endian byte strings.
+// What everybody needs who works with keys of OpenSSL: owners for its objects, its errors as ours, random
+// bytes, and keys put together from their numbers. Numbers are big-endian byte strings.
 #pragma once
 
 #include <openssl/evp.h>
@@ -8,6 +8,8 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "base/error.h"
 
@@ -54,6 +56,13 @@ struct RsaNumbers {
 // A point that is not on its curve is an error.
 Result<Key> MakeKey(const EcNumbers& numbers);
 Result<Key> MakeKey(const RsaNumbers& numbers);
+// A key of any type that is made of nothing but numbers, by OpenSSL's names for the type and for each number.
+// Empty ones are left out.
+Result<Key> MakeKey(const char* type, bool private_key,
+                    const std::vector<std::pair<const char*, std::string_view>>& numbers);
+
+// The two numbers of a DSA or ECDSA signature as OpenSSL wants them.
+std::string SignatureDer(std::string_view r, std::string_view s);
 
 // The number that OpenSSL calls by this name (OSSL_PKEY_PARAM_...), padded on the left to `width` or, with
 // width 0, in its shortest form. Empty when the key has no such number.
@@ -63,5 +72,24 @@ std::string CurveName(const EVP_PKEY* key);
 
 // The DER of the SubjectPublicKeyInfo.
 Result<std::string> PublicKeyDer(const EVP_PKEY* key);
+
+// ---- Encryption of short texts ----
+
+enum class RsaPadding { kPkcs1, kOaepSha1, kOaepSha256 };  // OAEP: the same hash for the mask, no label
+Result<std::string> RsaEncrypt(EVP_PKEY* key, RsaPadding padding, std::string_view data);
+Result<std::string> RsaDecrypt(EVP_PKEY* key, RsaPadding padding, std::string_view data);
+
+// The secret that two keys of one curve share: the private half of one, the public half of the other.
+Result<std::string> SharedSecret(EVP_PKEY* own, EVP_PKEY* peer);
+
+// AES key wrap (RFC 3394); the size of `key` says which AES. Unwrapping checks the integrity.
+Result<std::string> WrapKey(std::string_view key, std::string_view data);
+Result<std::string> UnwrapKey(std::string_view key, std::string_view data);
+
+// AES-GCM with a tag of 16 bytes behind the ciphertext.
+Result<std::string> SealGcm(std::string_view key, std::string_view nonce, std::string_view associated,
+                            std::string_view data);
+Result<std::string> OpenGcm(std::string_view key, std::string_view nonce, std::string_view associated,
+                            std::string_view sealed);
 
 }  // namespace crypto

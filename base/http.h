@@ -101,7 +101,8 @@ struct Request {
 // client.
 class Body : public Reader {
  public:
-  // What followed the content, as servers of remote procedures send it. Complete once Read has returned 0.
+  // What followed the content, as servers of remote procedures send it. Complete once Read has returned 0;
+  // lost when an answer over HTTP/2 announced its length.
   virtual const Headers& Trailers() const = 0;
 };
 

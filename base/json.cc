@@ -1,5 +1,7 @@
 #include "base/json.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <charconv>
 #include <set>
@@ -15,6 +17,25 @@ int hexDigit(char c) {
   if (isDigit(c)) return c - '0';
   c |= 32;
   return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+// How many bytes from the front on stand for themselves inside a string, whether it is read or written: ASCII
+// but for control characters, quotes, backslashes and markup. Most of every document is such text.
+size_t plainRun(std::string_view text) {
+  size_t i = 0;
+  const auto is = [](__m128i block, char c) { return _mm_cmpeq_epi8(block, _mm_set1_epi8(c)); };
+  for (; i + 16 <= text.size(); i += 16) {
+    const __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + i));
+    // The comparison is signed: bytes from 0x80 on are below it, too.
+    __m128i special = _mm_cmplt_epi8(block, _mm_set1_epi8(0x20));
+    for (const char c : {'"', '\\', '<', '>', '&'}) special = _mm_or_si128(special, is(block, c));
+    if (const int mask = _mm_movemask_epi8(special)) return i + static_cast<size_t>(__builtin_ctz(mask));
+  }
+  for (; i < text.size(); ++i) {
+    const char c = text[i];
+    if (c < 0x20 || c == '"' || c == '\\' || c == '<' || c == '>' || c == '&') break;
+  }
+  return i;
 }
 
 void appendEscape(std::string& out, unsigned c) {
@@ -151,10 +172,9 @@ std::string_view Value::Kind() const {
 void Output::string(std::string_view text) {
   text_ += '"';
   size_t done = 0;  // what stands before it has been written
-  for (size_t i = 0; i < text.size();) {
+  for (size_t i = 0; (i += plainRun(text.substr(i))) < text.size();) {
     const auto c = static_cast<unsigned char>(text[i]);
-    const bool markup = escape_markup_ && (c == '<' || c == '>' || c == '&');
-    if (c >= 0x20 && c < 0x80 && c != '"' && c != '\\' && !markup) {
+    if (!escape_markup_ && (c == '<' || c == '>' || c == '&')) {
       ++i;
       continue;
     }
@@ -189,6 +209,11 @@ void Output::string(std::string_view text) {
 void Output::raw(std::string_view text) {
   bool in_string = false;
   for (size_t i = 0; i < text.size(); ++i) {
+    if (in_string) {
+      const size_t plain = plainRun(text.substr(i));
+      text_ += text.substr(i, plain);
+      if ((i += plain) == text.size()) return;
+    }
     const char c = text[i];
     if (!in_string) {
       if (isSpace(c)) continue;
@@ -211,8 +236,14 @@ void Output::raw(std::string_view text) {
   }
 }
 
-void Output::integer(int64_t number) { fmt::format_to(std::back_inserter(text_), "{}", number); }
-void Output::integer(uint64_t number) { fmt::format_to(std::back_inserter(text_), "{}", number); }
+void Output::integer(int64_t number) {
+  char buffer[24];
+  text_.append(buffer, std::to_chars(buffer, std::end(buffer), number).ptr);
+}
+void Output::integer(uint64_t number) {
+  char buffer[24];
+  text_.append(buffer, std::to_chars(buffer, std::end(buffer), number).ptr);
+}
 
 // The shortest text that reads back as the same number, with an exponent only far from 1. JSON has no
 // infinity.
@@ -438,7 +469,7 @@ bool Input::integer(uint64_t& value, uint64_t most) {
 bool Input::skipString(bool& plain) {
   plain = true;
   ++at_;
-  for (; at_ < text_.size(); ++at_) {
+  for (; (at_ += plainRun(text_.substr(at_))) < text_.size(); ++at_) {
     const auto c = static_cast<unsigned char>(text_[at_]);
     if (c == '"') {
       ++at_;

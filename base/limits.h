@@ -12,9 +12,20 @@ inline constexpr int64_t kManifest = 4 << 20;
 inline constexpr int64_t kAuthToken = 1 << 20;
 // Errors that servers explain in a body: more than this is a file that was not meant to be read by people.
 inline constexpr int64_t kErrorBody = 1 << 20;
+// The header of an HTTP answer, trailers included: a few KiB in practice.
+inline constexpr int64_t kHttpHeader = 1 << 20;
 // JSON nesting: far beyond any real document, far below what a thread's stack bears.
 inline constexpr int kJsonDepth = 1000;
+// "manifest.json" of a Docker archive: a few hundred bytes for an image.
+inline constexpr int64_t kDockerArchiveManifest = 1 << 20;
+// "index.json" of an OCI layout, which may hold a whole mirror: some hundred thousand images.
+inline constexpr int64_t kOCILayoutIndex = 64 << 20;
 // An extension header of a tar member (long names, attributes).
 inline constexpr int64_t kTarExtension = 1 << 20;
+// Configuration and key files that the user names: a keyring with all developers of a distribution is some 30
+// MiB.
+inline constexpr int64_t kConfiguration = 128 << 20;
+// Memory for reading xz: "xz -9" asks for 65 MiB; a header may ask for 4 GiB.
+inline constexpr uint64_t kXzMemory = 256 << 20;
 
 }  // namespace limits

@@ -4,35 +4,13 @@
 #include <gtest/gtest.h>
 #include <sys/xattr.h>
 
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-
 #include "base/text.h"
+#include "tests/shell.h"
 
 namespace tar {
 namespace {
 
 using testing::ElementsAre;
-
-// The output of a shell command that must succeed.
-std::string Shell(const std::string& command) {
-  FILE* pipe = popen(("set -e; " + command).c_str(), "r");
-  std::string output;
-  char buffer[65536];
-  while (const size_t n = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, n);
-  EXPECT_EQ(pclose(pipe), 0) << command;
-  return output;
-}
-
-struct TempDir {
-  std::string path = [] {
-    char name[] = "/tmp/tar-test-XXXXXX";
-    return std::string(mkdtemp(name));
-  }();
-  ~TempDir() { std::filesystem::remove_all(path); }
-};
 
 // One line a member: type, name, link, mode, owner, time, xattrs and content.
 std::string Describe(const Header& h, std::string_view content) {
@@ -177,7 +155,7 @@ TEST(Tar, WritesWhatTarReads) {
                   "1 \"hard\" 4 0 0:0 1970-01-01T00:00:00Z -> plain 5 \"\"",
                   "3 \"null\" 4 0 0:0 1970-01-01T00:00:00Z 1/3 user.b=\"\\x00\\n=\" \"\"", "0 bytes follow"));
   TempDir dir;
-  std::ofstream(dir.path + "/a.tar") << out.text;
+  dir.Write("a.tar", out.text);
   // Its list shows times before 1970 a second off, although it stores them as we do.
   EXPECT_EQ(Shell("LC_ALL=C.UTF-8 TZ=UTC tar --exclude=exact --quoting-style=literal --numeric-owner "
                   "--full-time -tvf " +

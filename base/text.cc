@@ -262,6 +262,21 @@ bool EqualFold(std::string_view a, std::string_view b) {
   return a.empty() && b.empty();
 }
 
+bool InSlice(const std::vector<std::string>& list, std::string_view text) {
+  return std::any_of(list.begin(), list.end(), [&](const std::string& s) { return EqualFold(s, text); });
+}
+
+std::vector<std::string> RemoveFromSlice(std::vector<std::string> list, std::string_view text) {
+  std::erase_if(list, [&](const std::string& s) { return EqualFold(s, text); });
+  return list;
+}
+
+Result<std::pair<std::string, std::string>> ParseKeyValueOpt(std::string_view option) {
+  const CutResult cut = Cut(option, "=");
+  if (!cut.found) return Errorf("unable to parse key/value option: {}", option);
+  return std::pair<std::string, std::string>(TrimSpace(cut.before), TrimSpace(cut.after));
+}
+
 std::string ReplaceAll(std::string text, std::string_view from, std::string_view to) {
   for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
     text.replace(at, from.size(), to);

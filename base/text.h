@@ -7,6 +7,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/error.h"
@@ -53,6 +54,11 @@ std::string_view TrimSpace(std::string_view text);
 std::string ToLower(std::string_view text);              // ASCII
 bool EqualFold(std::string_view a, std::string_view b);  // under Unicode simple case folding
 std::string ReplaceAll(std::string text, std::string_view from, std::string_view to);
+// Whether an element equals the text under EqualFold, and the list without such elements.
+bool InSlice(const std::vector<std::string>& list, std::string_view text);
+std::vector<std::string> RemoveFromSlice(std::vector<std::string> list, std::string_view text);
+// "key = value" as both sides of the first "=", without the white space around them.
+Result<std::pair<std::string, std::string>> ParseKeyValueOpt(std::string_view option);
 
 // The whole text as a number in the range of T, in decimal unless a base is given; a sign only where T has
 // one.

@@ -16,9 +16,14 @@ Time Time::FromUnix(int64_t seconds, int32_t nanoseconds, int32_t offset_seconds
 Time Time::Now() {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
-  return FromUnix(now.tv_sec, static_cast<int32_t>(now.tv_nsec), static_cast<int32_t>(local.tm_gmtoff));
+  return FromUnix(now.tv_sec, static_cast<int32_t>(now.tv_nsec)).Local();
+}
+
+Time Time::Local() const {
+  tm local{};
+  const time_t seconds = seconds_;
+  localtime_r(&seconds, &local);
+  return FromUnix(seconds_, nanoseconds_, static_cast<int32_t>(local.tm_gmtoff));
 }
 
 Result<Time> Time::Parse(std::string_view text) {

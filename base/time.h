@@ -23,6 +23,7 @@ class Time {
   int32_t Nanoseconds() const { return nanoseconds_; }
   int32_t Offset() const { return offset_; }  // seconds east of UTC
   Time Utc() const { return FromUnix(seconds_, nanoseconds_); }
+  Time Local() const;  // the same moment, as people here write it
 
   // RFC 3339: a fraction only when there is one, without trailing zeros; "Z" at offset zero.
   std::string Text() const;

@@ -154,16 +154,8 @@ class ecPublicKey : public PublicKey {
     }
     const std::string digest = TRY(hash(data, curve_.algorithm), "error reading data to sign");
 
-    const auto number = [&](size_t half) {
-      return BN_bin2bn(crypto::Bytes(signature.substr(half * curve_.octets)), static_cast<int>(curve_.octets),
-                       nullptr);
-    };
-    const crypto::Owner<ECDSA_SIG, ECDSA_SIG_free> pair(ECDSA_SIG_new());
-    ECDSA_SIG_set0(pair.get(), number(0), number(1));
-    std::string der(static_cast<size_t>(i2d_ECDSA_SIG(pair.get(), nullptr)), '\0');
-    unsigned char* end = crypto::Bytes(der);
-    i2d_ECDSA_SIG(pair.get(), &end);
-
+    const std::string der =
+        crypto::SignatureDer(signature.substr(0, curve_.octets), signature.substr(curve_.octets));
     const crypto::KeyContext context(EVP_PKEY_CTX_new(key_.get(), nullptr));
     const bool valid = EVP_PKEY_verify_init(context.get()) == 1 &&
                        EVP_PKEY_verify(context.get(), crypto::Bytes(der), der.size(), crypto::Bytes(digest),

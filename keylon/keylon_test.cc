@@ -1,12 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
-
 #include "base/text.h"
 #include "keylon/key.h"
 #include "keylon/signature.h"
+#include "tests/scratch.h"
 
 namespace keylon {
 namespace {
@@ -17,14 +14,6 @@ constexpr std::string_view kY = "4Etl6SRW2YiLUrN5vfvVHuhp7x8PxltmWWlbbM4IFyM";
 
 std::string ec(std::string_view more = "", std::string_view x = kX) {
   return fmt::format(R"({{"kty":"EC","crv":"P-256","x":"{}","y":"{}"{}}})", x, kY, more);
-}
-
-std::string shell(const std::string& command) {
-  std::string out;
-  FILE* pipe = popen(command.c_str(), "r");
-  char buffer[4096];
-  while (const size_t n = fread(buffer, 1, sizeof buffer, pipe)) out.append(buffer, n);
-  return pclose(pipe) == 0 ? out : "failed: " + out;
 }
 
 TEST(Key, ReadsAndRefuses) {
@@ -88,19 +77,16 @@ TEST(Key, OpenSslAgrees) {
 
   const PemBlock block = parsed->PEMBlock().value();
   EXPECT_EQ(block.Headers.at("kid"), key->KeyID());
-  char directory[] = "/tmp/keylon-XXXXXX";
-  const std::string home = mkdtemp(directory);
-  std::ofstream(home + "/key.der") << block.Bytes;
-  std::ofstream(home + "/text") << "signed text";
-  std::ofstream(home + "/asn1") << "asn1=SEQUENCE:s\n[s]\nr=INTEGER:0x" << Hex(made.signature.substr(0, 32))
-                                << "\ns=INTEGER:0x" << Hex(made.signature.substr(32)) << "\n";
-  shell("openssl asn1parse -genconf " + home + "/asn1 -noout -out " + home + "/signature");
-  EXPECT_EQ(
-      shell("cd " + home + " && openssl dgst -sha256 -verify key.der -keyform DER -signature signature text"),
-      "Verified OK\n");
-  EXPECT_EQ(shell("cd " + home + " && openssl dgst -sha256 -binary key.der | head -c 30 | base32 -w0"),
+  const Scratch scratch;
+  scratch.Write("key.der", block.Bytes);
+  scratch.Write("text", "signed text");
+  scratch.Write("asn1", "asn1=SEQUENCE:s\n[s]\nr=INTEGER:0x" + Hex(made.signature.substr(0, 32)) +
+                            "\ns=INTEGER:0x" + Hex(made.signature.substr(32)) + "\n");
+  scratch.Run("openssl asn1parse -genconf asn1 -noout -out signature");
+  EXPECT_EQ(scratch.Run("openssl dgst -sha256 -verify key.der -keyform DER -signature signature text"),
+            "Verified OK\n");
+  EXPECT_EQ(scratch.Run("openssl dgst -sha256 -binary key.der | head -c 30 | base32 -w0"),
             ReplaceAll(key->KeyID(), ":", ""));
-  std::filesystem::remove_all(home);
 }
 
 TEST(Signature, GivesTheSignedBytesBack) {

@@ -1,6 +1,7 @@
-// Encrypts and decrypts the streams of layers. Every layer gets a random key of its own, which is never stored in
-// the clear: it is wrapped for each recipient (keywrap/), and the wrapped keys become annotations of the layer's
-// descriptor, beside the public options: the cipher's name and the authentication code of the ciphertext.
+// Encrypts and decrypts the streams of layers. Every layer gets a random key of its own, which is never
+// stored in the clear: it is wrapped for each recipient (keywrap/), and the wrapped keys become annotations
+// of the layer's descriptor, beside the public options: the cipher's name and the authentication code of the
+// ciphertext.
 //
 //   auto encrypted = TRY(EncryptLayer(ctx, &config, std::move(plain), {digest, annotations}));
 //   ... read encrypted.stream to its end ...
@@ -38,8 +39,9 @@ struct Layer {
 using EncryptLayerFinalizer = std::function<Result<Annotations>(const Context&)>;
 
 struct EncryptedLayer {
-  // Null when the layer has wrapped keys already: then nothing is encrypted, and the finalizer wraps the present
-  // key for more recipients. A caller that wanted to encrypt plain data must fail then, never store them.
+  // Null when the layer has wrapped keys already: then nothing is encrypted, and the finalizer wraps the
+  // present key for more recipients. A caller that wanted to encrypt plain data must fail then, never store
+  // them.
   std::unique_ptr<Reader> stream;
   EncryptLayerFinalizer finalize;  // once, after the stream's end; reads `config`
 };
@@ -48,8 +50,8 @@ struct EncryptedLayer {
 Result<EncryptedLayer> EncryptLayer(const Context& ctx, const EncryptConfig* config,
                                     std::unique_ptr<Reader> source, const Layer& layer);
 
-// With `unwrap_only` it stops when the layer's key is found and returns null: only the error tells whether the
-// keys open the layer. Of the layer only the annotations matter.
+// With `unwrap_only` it stops when the layer's key is found and returns null: only the error tells whether
+// the keys open the layer. Of the layer only the annotations matter.
 Result<std::unique_ptr<Reader>> DecryptLayer(const Context& ctx, const DecryptConfig* config,
                                              std::unique_ptr<Reader> source, const Layer& layer,
                                              bool unwrap_only = false);

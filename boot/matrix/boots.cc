@@ -16,7 +16,7 @@ std::string GrubDisk(const Scratch& scratch, const std::string& menu) {
   WriteFile(content / "boot/grub/grub.cfg", menu);
   WriteFile(content / "ramdisk", kRamdisk);
   std::filesystem::copy_file(BootImage(), content / "bootpack");
-  Run({"grub-mkrescue", "-o", scratch / "disk.iso", content});
+  RunTool({"grub-mkrescue", "-o", scratch / "disk.iso", content});
   return scratch / "disk.iso";
 }
 

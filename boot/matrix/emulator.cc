@@ -16,7 +16,6 @@
 extern char** environ;
 
 namespace matrix {
-namespace {
 
 // A child with its output in a file, ended at the latest with this object.
 class Process {
@@ -53,6 +52,8 @@ class Process {
   pid_t pid_ = 0;
   int status_ = 0;
 };
+
+namespace {
 
 Report Parse(std::string text) {
   Report report;
@@ -112,11 +113,20 @@ void WriteFile(const std::filesystem::path& path, const std::string& content) {
   if (!file.flush()) throw std::runtime_error("cannot write " + path.string());
 }
 
-void Run(const Arguments& command) {
+void RunTool(const Arguments& command) {
   Scratch scratch;
   if (Process(command, scratch / "output").Wait())
     throw std::runtime_error(command[0] + " failed: " + ReadFile(scratch / "output"));
 }
+
+Background::Background(const Arguments& command, const std::filesystem::path& socket)
+    : process_(std::make_unique<Process>(command, socket.string() + ".log")) {
+  while (!std::filesystem::exists(socket)) {
+    if (process_->Ended()) throw std::runtime_error(ReadFile(socket.string() + ".log"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+}
+Background::~Background() = default;
 
 Report Boot(const Scratch& scratch, Arguments arguments, const std::string& until,
             std::chrono::seconds limit) {

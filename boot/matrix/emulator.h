@@ -4,6 +4,7 @@
 #include <chrono>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -40,7 +41,17 @@ std::string ReadFile(const std::filesystem::path& path);
 void WriteFile(const std::filesystem::path& path, const std::string& content);
 
 // Runs a program to its end; throws, with its output, when it fails.
-void Run(const Arguments& command);
+void RunTool(const Arguments& command);
+
+// A program that runs as long as this object. The constructor returns when `socket` exists.
+class Background {
+ public:
+  Background(const Arguments& command, const std::filesystem::path& socket);
+  ~Background();
+
+ private:
+  std::unique_ptr<class Process> process_;
+};
 
 // Runs the machine until the kernel ends it. A machine that hangs is stopped: at once when `until` appears on
 // its serial port, else after `limit`.

@@ -1,6 +1,6 @@
-// A key wrapper makes the key of a layer readable for the recipients of one kind, and for nobody else. There is
-// one for each format; `main` registers them before any thread starts, and from then on they are only read.
-// Wrappers hold no state of a layer: any number of threads may use one at once.
+// A key wrapper makes the key of a layer readable for the recipients of one kind, and for nobody else. There
+// is one for each format; `main` registers them before any thread starts, and from then on they are only
+// read. Wrappers hold no state of a layer: any number of threads may use one at once.
 #pragma once
 
 #include <cstdint>

@@ -1,0 +1,571 @@
+#include "base/codec.h"
+
+#include <bzlib.h>
+#include <isa-l/igzip_lib.h>
+#include <libdeflate.h>
+#include <lzma.h>
+#include <zstd.h>
+
+#include <algorithm>
+#include <deque>
+#include <future>
+
+#include "base/limits.h"
+#include "base/task.h"
+
+namespace codec {
+
+namespace {
+
+constexpr Format kFormats[] = {Format::kBzip2, Format::kGzip, Format::kXz, Format::kZstd};
+
+}  // namespace
+
+Format Detect(std::string_view head) {
+  for (const Format format : kFormats) {
+    if (head.starts_with(Magic(format))) return format;
+  }
+  return Format::kNone;
+}
+
+// ---- Reading ----
+
+namespace {
+
+// One codec's decoder for one member after another.
+class Decoder {
+ public:
+  virtual ~Decoder() = default;
+  // Decodes from the front of `input` to the front of `output` and takes both off. True when a member is
+  // complete; the next call begins another one. `last`: nothing follows `input`.
+  virtual Result<bool> Decode(std::string_view& input, std::span<char>& output, bool last) = 0;
+};
+
+class DecodingReader : public Reader {
+ public:
+  DecodingReader(std::unique_ptr<Reader> source, std::unique_ptr<Decoder> decoder)
+      : source_(std::move(source)),
+        decoder_(std::move(decoder)),
+        buffer_(std::make_unique_for_overwrite<char[]>(kBufferSize)) {}
+
+  Result<size_t> Read(std::span<char> buffer) override {
+    if (failed_) return *failed_;
+    auto got = read(buffer);
+    if (!got) failed_ = got.error();
+    return got;
+  }
+
+  // Reads ahead until the input holds `count` bytes or ends.
+  Result<std::string_view> Peek(size_t count) {
+    const size_t got = TRY(ReadUpTo(*source_, {buffer_.get(), count}));
+    last_ = got < count;
+    return input_ = {buffer_.get(), got};
+  }
+
+ private:
+  Result<size_t> read(std::span<char> buffer) {
+    const size_t wanted = buffer.size();
+    while (true) {
+      if (input_.empty() && !last_) {
+        const size_t n = TRY(source_->Read({buffer_.get(), kBufferSize}));
+        input_ = {buffer_.get(), n};
+        last_ = n == 0;
+      }
+      if (input_.empty() && last_ && between_members_) return 0;
+      const size_t before = input_.size();
+      between_members_ = TRY(decoder_->Decode(input_, buffer, last_));
+      if (const size_t got = wanted - buffer.size()) return got;
+      if (last_ && !between_members_ && input_.size() == before) return ErrUnexpectedEnd;
+    }
+  }
+
+  std::unique_ptr<Reader> source_;
+  std::unique_ptr<Decoder> decoder_;
+  std::unique_ptr<char[]> buffer_;
+  std::string_view input_;  // of buffer_, not decoded yet
+  bool last_ = false;       // nothing follows input_
+  bool between_members_ = false;
+  std::optional<Error> failed_;
+};
+
+// The codecs count in 32 bits.
+constexpr size_t kMostAtOnce = 1 << 30;
+
+void take(std::string_view& input, std::span<char>& output, size_t input_left, size_t output_left) {
+  input.remove_prefix(input.size() - input_left);
+  output = output.last(output_left);
+}
+
+class GzipDecoder : public Decoder {
+ public:
+  GzipDecoder() { begin(); }
+
+  Result<bool> Decode(std::string_view& input, std::span<char>& output, bool) override {
+    std::span<char> room = output.first(std::min(output.size(), kMostAtOnce));
+    const size_t beyond = output.size() - room.size();
+    state_.next_in = reinterpret_cast<uint8_t*>(const_cast<char*>(input.data()));
+    state_.avail_in = static_cast<uint32_t>(input.size());
+    state_.next_out = reinterpret_cast<uint8_t*>(room.data());
+    state_.avail_out = static_cast<uint32_t>(room.size());
+    const int result = isal_inflate(&state_);
+    take(input, output, state_.avail_in, state_.avail_out + beyond);
+    switch (result) {
+      case ISAL_DECOMP_OK:
+      case ISAL_END_INPUT:
+      case ISAL_OUT_OVERFLOW:
+        break;
+      case ISAL_INVALID_WRAPPER:
+      case ISAL_UNSUPPORTED_METHOD:
+        return Errorf("gzip: invalid header");
+      case ISAL_INCORRECT_CHECKSUM:
+        return Errorf("gzip: invalid checksum");
+      default:
+        return Errorf("gzip: corrupt data");
+    }
+    if (state_.block_state != ISAL_BLOCK_FINISH) return false;
+    begin();
+    return true;
+  }
+
+ private:
+  void begin() {
+    isal_inflate_init(&state_);
+    state_.crc_flag = ISAL_GZIP;
+  }
+  inflate_state state_;
+};
+
+class Bzip2Decoder : public Decoder {
+ public:
+  ~Bzip2Decoder() override { end(); }
+
+  Result<bool> Decode(std::string_view& input, std::span<char>& output, bool) override {
+    if (!open_) {
+      stream_ = {};
+      if (BZ2_bzDecompressInit(&stream_, 0, 0) != BZ_OK) return Errorf("bzip2: out of memory");
+      open_ = true;
+    }
+    std::span<char> room = output.first(std::min(output.size(), kMostAtOnce));
+    const size_t beyond = output.size() - room.size();
+    stream_.next_in = const_cast<char*>(input.data());
+    stream_.avail_in = static_cast<unsigned>(input.size());
+    stream_.next_out = room.data();
+    stream_.avail_out = static_cast<unsigned>(room.size());
+    const int result = BZ2_bzDecompress(&stream_);
+    take(input, output, stream_.avail_in, stream_.avail_out + beyond);
+    if (result == BZ_DATA_ERROR_MAGIC) return Errorf("bzip2: invalid header");
+    if (result == BZ_MEM_ERROR) return Errorf("bzip2: out of memory");
+    if (result != BZ_OK && result != BZ_STREAM_END) return Errorf("bzip2: corrupt data");
+    if (result == BZ_STREAM_END) end();
+    return result == BZ_STREAM_END;
+  }
+
+ private:
+  void end() {
+    if (open_) BZ2_bzDecompressEnd(&stream_);
+    open_ = false;
+  }
+  bz_stream stream_{};
+  bool open_ = false;
+};
+
+std::string_view xzError(lzma_ret result) {
+  switch (result) {
+    case LZMA_MEM_ERROR:
+      return "xz: out of memory";
+    case LZMA_MEMLIMIT_ERROR:
+      return "xz: the stream needs too much memory";
+    case LZMA_FORMAT_ERROR:
+      return "xz: invalid header";
+    case LZMA_OPTIONS_ERROR:
+      return "xz: unsupported options";
+    default:
+      return "xz: corrupt data";
+  }
+}
+
+// The library itself passes from one stream to the next, over the padding that may lie between them.
+class XzDecoder : public Decoder {
+ public:
+  ~XzDecoder() override { lzma_end(&stream_); }
+
+  Result<bool> Decode(std::string_view& input, std::span<char>& output, bool last) override {
+    if (!open_) {
+      const lzma_ret result = lzma_stream_decoder(&stream_, limits::kXzMemory, LZMA_CONCATENATED);
+      if (result != LZMA_OK) return Errorf("{}", xzError(result));
+      open_ = true;
+    }
+    stream_.next_in = reinterpret_cast<const uint8_t*>(input.data());
+    stream_.avail_in = input.size();
+    stream_.next_out = reinterpret_cast<uint8_t*>(output.data());
+    stream_.avail_out = output.size();
+    const lzma_ret result = lzma_code(&stream_, last ? LZMA_FINISH : LZMA_RUN);
+    take(input, output, stream_.avail_in, stream_.avail_out);
+    if (result == LZMA_BUF_ERROR && last) return ErrUnexpectedEnd;
+    if (result != LZMA_OK && result != LZMA_STREAM_END && result != LZMA_BUF_ERROR) {
+      return Errorf("{}", xzError(result));
+    }
+    return result == LZMA_STREAM_END;
+  }
+
+ private:
+  lzma_stream stream_ = LZMA_STREAM_INIT;
+  bool open_ = false;
+};
+
+class ZstdDecoder : public Decoder {
+ public:
+  ~ZstdDecoder() override { ZSTD_freeDCtx(context_); }
+
+  Result<bool> Decode(std::string_view& input, std::span<char>& output, bool) override {
+    ZSTD_inBuffer in{input.data(), input.size(), 0};
+    ZSTD_outBuffer out{output.data(), output.size(), 0};
+    const size_t result = ZSTD_decompressStream(context_, &out, &in);
+    if (ZSTD_isError(result)) return Errorf("zstd: {}", ZSTD_getErrorName(result));
+    take(input, output, in.size - in.pos, out.size - out.pos);
+    return result == 0;
+  }
+
+ private:
+  ZSTD_DCtx* context_ = ZSTD_createDCtx();
+};
+
+}  // namespace
+
+Result<std::unique_ptr<Reader>> Decompress(Format format, std::unique_ptr<Reader> stream) {
+  std::unique_ptr<Decoder> decoder;
+  std::string_view name;
+  switch (format) {
+    case Format::kNone:
+      return stream;
+    case Format::kBzip2:
+      decoder = std::make_unique<Bzip2Decoder>(), name = "bzip2";
+      break;
+    case Format::kGzip:
+      decoder = std::make_unique<GzipDecoder>(), name = "gzip";
+      break;
+    case Format::kXz:
+      decoder = std::make_unique<XzDecoder>(), name = "xz";
+      break;
+    case Format::kZstd:
+      decoder = std::make_unique<ZstdDecoder>(), name = "zstd";
+      break;
+  }
+  auto reader = std::make_unique<DecodingReader>(std::move(stream), std::move(decoder));
+  const std::string_view magic = Magic(format);
+  const std::string_view head = TRY(reader->Peek(magic.size()));
+  // Skippable frames of zstd, which may also come first, have magics of their own.
+  const bool skippable = format == Format::kZstd && head.size() == 4 && (head[0] & 0xf0) == 0x50 &&
+                         head.substr(1) == "\x2a\x4d\x18";
+  if (head != magic && !skippable) return Errorf("{}: invalid header", name);
+  return reader;
+}
+
+// ---- Writing ----
+
+namespace {
+
+struct Compressed {
+  std::string bytes;
+  std::vector<size_t> frame_ends;  // positions in bytes
+};
+
+// Pieces that are compressed on the pool and written in order. Whoever writes waits for the oldest one when
+// enough are under way to keep all workers busy.
+class Pieces {
+ public:
+  explicit Pieces(Writer& to) : to_(to) {}
+
+  Status Check() const { return failed_ ? Status(*failed_) : Status(); }
+
+  Status Submit(UniqueFunction<Result<Compressed>()> job) {
+    TRY(Check());
+    under_way_.push_back(Pool::Shared().Submit([job = std::move(job)] { return job(); }));
+    while (under_way_.size() > Pool::Shared().Workers() + 2 ||
+           (!under_way_.empty() && ready(under_way_.front()))) {
+      TRY(writeOldest());
+    }
+    return {};
+  }
+  // Waits until the piece that was submitted last is compressed.
+  void WaitForLast() const {
+    if (!under_way_.empty()) under_way_.back().wait();
+  }
+  Status Finish() {
+    TRY(Check());
+    while (!under_way_.empty()) TRY(writeOldest());
+    return {};
+  }
+  const std::vector<int64_t>& FrameEnds() const { return frame_ends_; }
+  int64_t Written() const { return written_; }
+
+ private:
+  using Future = std::future<Result<Compressed>>;
+  static bool ready(const Future& piece) {
+    return piece.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  }
+  Status writeOldest() {
+    auto piece = under_way_.front().get();
+    under_way_.pop_front();
+    const Status status = piece ? to_.Write(piece->bytes) : Status(piece.error());
+    if (!status) {
+      failed_ = status.error();
+      return status;
+    }
+    for (const size_t end : piece->frame_ends) frame_ends_.push_back(written_ + static_cast<int64_t>(end));
+    written_ += static_cast<int64_t>(piece->bytes.size());
+    return {};
+  }
+
+  Writer& to_;
+  std::deque<Future> under_way_;
+  int64_t written_ = 0;
+  std::vector<int64_t> frame_ends_;
+  std::optional<Error> failed_;
+};
+
+constexpr size_t kGzipMember = 1 << 20;
+constexpr int kGzipDefaultLevel = 6;
+
+using GzipCompressor = std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)>;
+
+Result<Compressed> gzipMember(int level, std::string_view data) {
+  // A compressor is half a megabyte of tables: each worker keeps its last one.
+  thread_local GzipCompressor compressor(nullptr, libdeflate_free_compressor);
+  thread_local int compressor_level = -1;
+  if (!compressor || compressor_level != level) {
+    compressor.reset(libdeflate_alloc_compressor(level));
+    compressor_level = level;
+    if (!compressor) return Errorf("gzip: out of memory");
+  }
+  Compressed member;
+  member.bytes.resize(libdeflate_gzip_compress_bound(compressor.get(), data.size()));
+  member.bytes.resize(libdeflate_gzip_compress(compressor.get(), data.data(), data.size(),
+                                               member.bytes.data(), member.bytes.size()));
+  return member;
+}
+
+class ParallelGzipWriter : public Writer {
+ public:
+  ParallelGzipWriter(Writer& to, int level) : pieces_(to), level_(level) {}
+
+  Status Write(std::string_view data) override {
+    TRY(pieces_.Check());
+    while (!data.empty()) {
+      if (member_.size() == kGzipMember) TRY(endMember());
+      const std::string_view part = data.substr(0, kGzipMember - member_.size());
+      member_ += part;
+      data.remove_prefix(part.size());
+    }
+    return {};
+  }
+  Status Close() override {
+    TRY(endMember());  // of an empty stream, too: it has one empty member
+    return pieces_.Finish();
+  }
+
+ private:
+  Status endMember() {
+    auto job = [level = level_, data = std::exchange(member_, {})] { return gzipMember(level, data); };
+    return pieces_.Submit(std::move(job));
+  }
+  Pieces pieces_;
+  const int level_;
+  std::string member_;
+};
+
+class SingleXzWriter : public Writer {
+ public:
+  explicit SingleXzWriter(Writer& to) : to_(to), buffer_(kBufferSize, '\0') {}
+  ~SingleXzWriter() override { lzma_end(&stream_); }
+
+  Status Open() { return check(lzma_easy_encoder(&stream_, LZMA_PRESET_DEFAULT, LZMA_CHECK_CRC64)); }
+  Status Write(std::string_view data) override { return encode(data, LZMA_RUN); }
+  Status Close() override { return encode({}, LZMA_FINISH); }
+
+ private:
+  Status check(lzma_ret result) {
+    if (result == LZMA_OK || result == LZMA_STREAM_END) return {};
+    failed_ = Errorf("{}", xzError(result));
+    return *failed_;
+  }
+  Status encode(std::string_view data, lzma_action action) {
+    if (failed_) return *failed_;
+    stream_.next_in = reinterpret_cast<const uint8_t*>(data.data());
+    stream_.avail_in = data.size();
+    lzma_ret result = LZMA_OK;
+    while (stream_.avail_in > 0 || (action == LZMA_FINISH && result != LZMA_STREAM_END)) {
+      stream_.next_out = reinterpret_cast<uint8_t*>(buffer_.data());
+      stream_.avail_out = buffer_.size();
+      result = lzma_code(&stream_, action);
+      TRY(check(result));
+      const Status status =
+          to_.Write(std::string_view(buffer_).substr(0, buffer_.size() - stream_.avail_out));
+      if (!status) {
+        failed_ = status.error();
+        return status;
+      }
+    }
+    return {};
+  }
+
+  Writer& to_;
+  std::string buffer_;
+  lzma_stream stream_ = LZMA_STREAM_INIT;
+  std::optional<Error> failed_;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<Writer>> GzipWriter(Writer& to, std::optional<int> level) {
+  const int chosen = level.value_or(kGzipDefaultLevel);
+  if (chosen < 0 || chosen > 12) return Errorf("gzip: invalid compression level: {}", chosen);
+  return std::make_unique<ParallelGzipWriter>(to, chosen);
+}
+
+Result<std::unique_ptr<Writer>> XzWriter(Writer& to) {
+  auto writer = std::make_unique<SingleXzWriter>(to);
+  TRY(writer->Open());
+  return writer;
+}
+
+ZstdPreset ZstdPresetOf(int level) {
+  if (level <= 2) return ZstdPreset::kFastest;
+  if (level <= 5) return ZstdPreset::kDefault;
+  return level <= 9 ? ZstdPreset::kBetter : ZstdPreset::kBest;
+}
+
+// Written data gathers in `batch`: complete frames, and at its end the present one. Small frames go to the
+// pool together. One that outgrows kLargeFrame goes there piece by piece, through a context of its own; only
+// these pieces wait for each other.
+struct ZstdWriter::Impl {
+  static constexpr size_t kLargeFrame = 4 << 20;
+  static constexpr size_t kBatch = 256 << 10;
+
+  using Context = std::unique_ptr<ZSTD_CCtx, decltype(&ZSTD_freeCCtx)>;
+
+  static Context NewContext(ZstdPreset preset) {
+    static constexpr int kLevels[] = {1, 3, 7, 11};
+    Context context(ZSTD_createCCtx(), ZSTD_freeCCtx);
+    ZSTD_CCtx_setParameter(context.get(), ZSTD_c_compressionLevel, kLevels[static_cast<int>(preset)]);
+    return context;
+  }
+
+  static Result<Compressed> CompressFrames(ZstdPreset preset, std::string_view data,
+                                           const std::vector<size_t>& ends) {
+    thread_local Context context(nullptr, ZSTD_freeCCtx);
+    thread_local ZstdPreset context_preset{};
+    if (!context || context_preset != preset) context = NewContext(preset), context_preset = preset;
+    Compressed output;
+    size_t begin = 0, size = 0;
+    for (const size_t end : ends) {
+      output.bytes.resize(size + ZSTD_compressBound(end - begin));
+      const size_t result = ZSTD_compress2(context.get(), output.bytes.data() + size,
+                                           output.bytes.size() - size, data.data() + begin, end - begin);
+      if (ZSTD_isError(result)) return Errorf("zstd: {}", ZSTD_getErrorName(result));
+      output.frame_ends.push_back(size += result);
+      begin = end;
+    }
+    output.bytes.resize(size);
+    return output;
+  }
+
+  static Result<Compressed> CompressPiece(ZSTD_CCtx* context, std::string_view data, bool last) {
+    Compressed output;
+    ZSTD_inBuffer in{data.data(), data.size(), 0};
+    size_t left = 0, size = 0;
+    do {
+      output.bytes.resize(size + std::max(ZSTD_CStreamOutSize(), (in.size - in.pos) / 2));
+      ZSTD_outBuffer out{output.bytes.data(), output.bytes.size(), size};
+      left = ZSTD_compressStream2(context, &out, &in, last ? ZSTD_e_end : ZSTD_e_continue);
+      if (ZSTD_isError(left)) return Errorf("zstd: {}", ZSTD_getErrorName(left));
+      size = out.pos;
+    } while (in.pos < in.size || (last && left > 0));
+    output.bytes.resize(size);
+    if (last) output.frame_ends.push_back(size);
+    return output;
+  }
+
+  Status SubmitFrames() {
+    if (ends.empty()) return {};
+    std::string open_frame = batch.substr(frame_begin);
+    auto job = [preset = preset, data = std::exchange(batch, std::move(open_frame)),
+                ends = std::exchange(ends, {})] { return CompressFrames(preset, data, ends); };
+    frame_begin = 0;
+    return pieces.Submit(std::move(job));
+  }
+
+  Status SubmitPiece(bool last) {
+    TRY(SubmitFrames());
+    if (large_frame) {
+      pieces.WaitForLast();
+    } else {
+      large_frame = NewContext(preset);
+    }
+    auto job = [context = large_frame, data = std::exchange(batch, {}), last] {
+      return CompressPiece(context.get(), data, last);
+    };
+    if (last) large_frame = nullptr;
+    return pieces.Submit(std::move(job));
+  }
+
+  Pieces pieces;
+  const ZstdPreset preset;
+  const Frames frames;
+  std::string batch;
+  std::vector<size_t> ends;  // of the complete frames in batch
+  size_t frame_begin = 0;    // of the present one
+  size_t frames_begun = 0;
+  std::shared_ptr<ZSTD_CCtx> large_frame;  // while the present frame is one
+};
+
+ZstdWriter::ZstdWriter(Writer& to, ZstdPreset preset, Frames frames)
+    : impl_(new Impl{.pieces = Pieces(to), .preset = preset, .frames = frames}) {}
+ZstdWriter::~ZstdWriter() = default;
+
+Status ZstdWriter::Write(std::string_view data) {
+  Impl& i = *impl_;
+  TRY(i.pieces.Check());
+  while (!data.empty()) {
+    if (i.batch.size() - i.frame_begin == Impl::kLargeFrame) {
+      if (i.frames == Frames::kAutomatic) {
+        TRY(EndFrame());
+      } else {
+        TRY(i.SubmitPiece(false));
+      }
+    }
+    const std::string_view part = data.substr(0, Impl::kLargeFrame - (i.batch.size() - i.frame_begin));
+    i.batch += part;
+    data.remove_prefix(part.size());
+  }
+  return {};
+}
+
+Result<size_t> ZstdWriter::EndFrame() {
+  Impl& i = *impl_;
+  if (i.large_frame) {
+    TRY(i.SubmitPiece(true));
+    return ++i.frames_begun;
+  }
+  if (i.batch.size() == i.frame_begin) return i.frames_begun;
+  i.frame_begin = i.batch.size();
+  i.ends.push_back(i.frame_begin);
+  ++i.frames_begun;
+  if (i.batch.size() >= Impl::kBatch) TRY(i.SubmitFrames());
+  return i.frames_begun;
+}
+
+Status ZstdWriter::Close() {
+  Impl& i = *impl_;
+  if (TRY(EndFrame()) == 0) i.ends.push_back(0);  // an empty stream has one empty frame
+  TRY(i.SubmitFrames());
+  return i.pieces.Finish();
+}
+
+int64_t ZstdWriter::FrameOffset(size_t number) const {
+  return number == 0 ? 0 : impl_->pieces.FrameEnds().at(number - 1);
+}
+
+int64_t ZstdWriter::Written() const { return impl_->pieces.Written(); }
+
+}  // namespace codec

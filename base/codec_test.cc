@@ -1,0 +1,161 @@
+#include "base/codec.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "base/text.h"
+#include "tests/shell.h"
+
+namespace codec {
+namespace {
+
+// Compressible, and never the same for long.
+std::string Sample(size_t size) {
+  std::mt19937 random(1);
+  std::string text;
+  while (text.size() < size) text += fmt::format("{} the line of {:x}\n", text.size() / 7, random() % 10000);
+  text.resize(size);
+  return text;
+}
+
+// Gives at most `step` bytes at a time.
+class SlowReader : public Reader {
+ public:
+  SlowReader(std::string text, size_t step) : reader_(std::move(text)), step_(step) {}
+  Result<size_t> Read(std::span<char> buffer) override {
+    return reader_.Read(buffer.first(std::min(step_, buffer.size())));
+  }
+
+ private:
+  StringReader reader_;
+  size_t step_;
+};
+
+Result<std::string> Plain(Format format, std::string compressed, size_t step = 1 << 20,
+                          size_t room = 1 << 20) {
+  auto reader = TRY(Decompress(format, std::make_unique<SlowReader>(std::move(compressed), step)));
+  std::string plain, buffer(room, '\0');
+  while (const size_t n = TRY(reader->Read(buffer))) plain.append(buffer, 0, n);
+  return plain;
+}
+
+struct Tool {
+  Format format;
+  std::string command;
+};
+const Tool kTools[] = {{Format::kGzip, "gzip"},
+                       {Format::kGzip, "pigz -b 128 -p 3"},
+                       {Format::kZstd, "zstd"},
+                       {Format::kXz, "xz"},
+                       {Format::kBzip2, "bzip2"}};
+
+// Every member to the true end of the input, whatever the pieces; and nothing else behind them.
+TEST(Codec, ReadsWhatToolsWrite) {
+  const TempDir dir;
+  const std::string sample = Sample(1 << 20), small = "small";
+  const std::string a = dir.Write("a", sample), b = dir.Write("b", small), empty = dir.Write("empty", "");
+  for (const auto& [format, command] : kTools) {
+    const std::string compress = command + " -c ";
+    const std::string stream =
+        Shell(compress + b + ";" + compress + a + ";" + compress + empty + ";" + compress + b);
+    EXPECT_EQ(Detect(stream.substr(0, 6)), format);
+    EXPECT_TRUE(*Plain(format, stream) == small + sample + small) << command;
+    const std::string little = Shell(compress + b + ";" + compress + empty + ";" + compress + b);
+    for (const size_t step : {1, 2, 7, 19}) {
+      for (const size_t room : {1, 3, 1000})
+        EXPECT_EQ(*Plain(format, little, step, room), small + small) << command;
+    }
+    const auto outcome = [&](const std::string& damaged) {
+      const auto plain = Plain(format, damaged);
+      return plain ? "success" : plain.error().Message();
+    };
+    const std::string name = command.substr(0, command.find(' ')) == "pigz" ? "gzip" : command;
+    EXPECT_EQ(outcome(stream.substr(0, stream.size() - 1)), "unexpected end of data") << command;
+    EXPECT_EQ(outcome(stream.substr(0, stream.size() / 2)), "unexpected end of data") << command;
+    EXPECT_EQ(outcome(""), name + ": invalid header");
+    EXPECT_EQ(outcome("plain text"), name + ": invalid header");
+    EXPECT_NE(outcome(stream + "garbage"), "success") << command;
+    std::string flipped = stream;
+    flipped[flipped.size() / 2] ^= 0x10;
+    EXPECT_TRUE(outcome(flipped).starts_with(name + ": ")) << command << outcome(flipped);
+  }
+}
+
+template <class MakeWriter>
+std::string Compress(std::string_view data, size_t step, const MakeWriter& make) {
+  StringWriter out;
+  auto writer = make(out);
+  for (size_t i = 0; i < data.size(); i += step) EXPECT_TRUE(writer->Write(data.substr(i, step)));
+  EXPECT_TRUE(writer->Close());
+  return out.text;
+}
+
+// The tools read what we write, and it depends on the data alone, not on how it was written.
+TEST(Codec, WritesWhatToolsRead) {
+  using MakeWriter = std::unique_ptr<Writer> (*)(Writer&);
+  const struct {
+    std::string command;
+    MakeWriter make;
+  } cases[] = {
+      {"gzip", [](Writer& to) { return *GzipWriter(to); }},
+      {"pigz", [](Writer& to) { return *GzipWriter(to, 1); }},
+      {"xz", [](Writer& to) { return *XzWriter(to); }},
+      {"zstd", [](Writer& to) -> std::unique_ptr<Writer> { return std::make_unique<ZstdWriter>(to); }},
+      {"zstd",
+       [](Writer& to) -> std::unique_ptr<Writer> {
+         return std::make_unique<ZstdWriter>(to, ZstdPreset::kFastest, ZstdWriter::Frames::kManual);
+       }},
+  };
+  const TempDir dir;
+  for (const size_t size : {size_t{0}, size_t{1}, size_t{1} << 20, size_t{9} << 20}) {
+    const std::string sample = Sample(size);
+    for (const auto& [command, make] : cases) {
+      if (command == "xz" && size > 1 << 20) continue;  // slow, and no different
+      const std::string whole = Compress(sample, size + 1, make);
+      EXPECT_FALSE(whole.empty());
+      EXPECT_TRUE(Shell(command + " -dc <" + dir.Write("x", whole)) == sample) << command << size;
+      EXPECT_TRUE(Compress(sample, 77777, make) == whole) << command << size;
+    }
+  }
+  StringWriter out;
+  EXPECT_EQ(GzipWriter(out, 13).error().Message(), "gzip: invalid compression level: 13");
+}
+
+// Each frame, small or large, can be taken out of the stream by its offsets.
+TEST(Codec, ZstdFramesStandAlone) {
+  StringWriter out;
+  ZstdWriter writer(out, ZstdPreset::kFastest, ZstdWriter::Frames::kManual);
+  std::vector<std::string> frames;
+  for (const size_t size : {10, 9 << 20, 4 << 20, 1, 300 << 10, 5}) {
+    frames.push_back(Sample(size));
+    ASSERT_TRUE(writer.Write(frames.back()));
+    EXPECT_EQ(*writer.EndFrame(), frames.size());
+    EXPECT_EQ(*writer.EndFrame(), frames.size());  // nothing was written: no frame
+  }
+  ASSERT_TRUE(writer.Close());
+  EXPECT_EQ(writer.FrameOffset(frames.size()), static_cast<int64_t>(out.text.size()));
+  for (size_t i = 0; i < frames.size(); ++i) {
+    const int64_t begin = writer.FrameOffset(i), end = writer.FrameOffset(i + 1);
+    EXPECT_TRUE(*Plain(Format::kZstd, out.text.substr(begin, end - begin)) == frames[i]) << i;
+  }
+}
+
+TEST(Codec, WriteFailuresArriveAndStay) {
+  const std::string sample = Sample(9 << 20);
+  constexpr static Sentinel kFull{"disk full"};
+  FunctionWriter full([](std::string_view) -> Status { return kFull; });
+  std::vector<std::unique_ptr<Writer>> writers;
+  writers.push_back(*GzipWriter(full));
+  writers.push_back(std::make_unique<ZstdWriter>(full));
+  for (auto& writer : writers) {
+    Status status;
+    while (status) status = writer->Write(sample);
+    EXPECT_TRUE(status.error().Is(kFull));
+    EXPECT_TRUE(writer->Write("x").error().Is(kFull));
+    EXPECT_TRUE(writer->Close().error().Is(kFull));
+  }
+}
+
+}  // namespace
+}  // namespace codec

@@ -1,0 +1,204 @@
+#include "base/file.h"
+
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/path.h"
+#include "base/regexp.h"
+#include "base/text.h"
+
+namespace {
+
+TEST(Path, Text) {
+  const struct {
+    std::string got, want;
+  } cases[] = {
+      {path::Clean(""), "."},
+      {path::Clean("/../a//b/./c/../"), "/a/b"},
+      {path::Clean("a/../../b/"), "../b"},
+      {path::Join("a", "", "/b/", "../c"), "a/c"},
+      {path::Join("", ""), ""},
+      {path::Base("/a/b//"), "b"},
+      {path::Base("//"), "/"},
+      {path::Base(""), "."},
+      {path::Dir("/a/b"), "/a"},
+      {path::Dir("a"), "."},
+      {path::Dir("/a"), "/"},
+      {path::Dir("a/b/"), "a/b"},
+      {*path::Relative("/a/b", "/a/c/d"), "../c/d"},
+      {*path::Relative("a", "a/"), "."},
+  };
+  for (const auto& c : cases) EXPECT_EQ(c.got, c.want);
+  EXPECT_FALSE(path::Relative("../a", "b"));
+  EXPECT_TRUE(path::IsBelow("/s/a/b", "/s/a") && path::IsBelow("/s/a", "/s/a") && path::IsBelow("/s", "/"));
+  EXPECT_FALSE(path::IsBelow("/s/ab", "/s/a"));
+
+  const struct {
+    const char *pattern, *name;
+    int want;  // -1: malformed
+  } matches[] = {{"*.txt", "a.txt", 1}, {"*.txt", "d/a.txt", 0}, {"a*b*c", "axbxbc", 1},
+                 {"[a-c]?", "bz", 1},   {"[^a-c]", "b", 0},      {"\\*", "*", 1},
+                 {"\\*", "a", 0},       {"é?", "éü", 1},         {"x*[^a]*b", "xc/b", 1},
+                 {"", "", 1},           {"[", "a", -1},          {"a\\", "b", -1},
+                 {"[]a]", "]", -1},     {"[-x]", "x", -1},       {"b[", "a", -1},
+                 {"*", "", 1}};
+  for (const auto& m : matches) {
+    const auto got = path::Match(m.pattern, m.name);
+    EXPECT_EQ(got ? *got : -1, m.want) << m.pattern << " " << m.name;
+  }
+}
+
+TEST(Regexp, GroupsAndOffsets) {
+  static const regexp::Regexp kPair = regexp::Delayed("([a-z]+)(x)?=([[:digit:]]*)");
+  EXPECT_EQ(*kPair.FindStringSubmatch("--ab=12"), (std::vector<std::string>{"ab=12", "ab", "", "12"}));
+  EXPECT_EQ(*kPair.FindStringIndex("--ab=12"), (std::pair<size_t, size_t>(2, 7)));
+  EXPECT_FALSE(kPair.MatchString("ab") || kPair.FindStringSubmatch("") || kPair.FindStringIndex("1=1"));
+}
+
+class FileTest : public testing::Test {
+ protected:
+  const TemporaryDirectory directory_ = *TemporaryDirectory::New("", "file-test-");
+  const std::string root_ = directory_.Path();
+  std::string in(const std::string& name) const { return root_ + "/" + name; }
+  void write(const std::string& name, const std::string& text) {
+    ASSERT_TRUE(AtomicWriteFile(in(name), text, 0644, {.NoSync = true}));
+  }
+};
+
+TEST_F(FileTest, Existence) {
+  write("f", "");
+  ASSERT_EQ(symlink("nowhere", in("dangling").c_str()), 0);
+  EXPECT_TRUE(IsNotExist(Exists(in("dangling")).error()));
+  EXPECT_TRUE(Lexists(in("dangling")));
+  EXPECT_EQ(Exists(in("f/below")).error().Errno(), ENOTDIR);
+  EXPECT_EQ(Exists("/nowhere").error().Message(), "faccessat /nowhere: no such file or directory");
+}
+
+// The target has its old content or the new one, and nothing is left beside it, however the writer ends.
+TEST_F(FileTest, ReplacesInOneStep) {
+  write("f", "old");
+  const auto text = [&] { return *ReadFile(in("f"), 100); };
+  {
+    auto abandoned = *AtomicFileWriter::New(in("f"), 0600);
+    ASSERT_TRUE(abandoned->Write("half"));
+  }
+  auto discarded = *AtomicFileWriter::New(in("f"), 0600, {.ExplicitCommit = true});
+  ASSERT_TRUE(discarded->Write("half") && discarded->Close());
+  EXPECT_EQ(text(), "old");
+
+  const mode_t mask = umask(077);
+  auto committed = *AtomicFileWriter::New(in("f"), 0664, {.ExplicitCommit = true});
+  ASSERT_TRUE(committed->Write("new") && committed->Commit() && committed->Close());
+  umask(mask);
+  struct stat info;
+  ASSERT_EQ(stat(in("f").c_str(), &info), 0);
+  EXPECT_EQ(info.st_mode & 07777, 0664u);
+  EXPECT_EQ(text(), "new");
+  EXPECT_EQ(committed->ModTime().Nanoseconds(), info.st_mtim.tv_nsec);
+
+  ASSERT_TRUE(MkdirAll(in("d/e"), 0755));
+  Time modified;
+  EXPECT_EQ(AtomicWriteFile(in("d"), "x", 0644, {}, &modified).error().Errno(), EISDIR);
+  EXPECT_FALSE(modified.IsZero());
+  std::string names;
+  const auto entries = *ReadDirectory(root_);
+  for (const auto& entry : entries) names += entry.name + " ";
+  EXPECT_EQ(names, "d f ");
+}
+
+TEST_F(FileTest, OpensNothingOutsideTheRoot) {
+  ASSERT_TRUE(MkdirAll(in("root/etc"), 0755) && MkdirAll(in("root/a/b"), 0755));
+  write("secret", "outside");
+  write("root/secret", "inside");
+  write("root/etc/f", "etc");
+  const std::pair<const char*, const char*> links[] = {{"/etc", "root/abs"},
+                                                       {"../../../../secret", "root/a/up"},
+                                                       {"loop", "root/loop"},
+                                                       {"/secret", "root/a/b/abs"},
+                                                       {"../../abs/f", "root/a/b/far"},
+                                                       {"etc/new", "root/dangling"},
+                                                       {"/proc/self/root", "root/proc"}};
+  for (const auto& [target, name] : links) ASSERT_EQ(symlink(target, in(name).c_str()), 0);
+  const Fd root = *Open(in("root"), O_PATH | O_DIRECTORY);
+  const struct {
+    const char* name;
+    int flags;
+    const char* want;  // content, or null for the error
+    int error;
+  } cases[] = {{"secret", 0, "inside", 0},
+               {"/secret", 0, "inside", 0},
+               {"../../secret", 0, "inside", 0},
+               {"a/up", 0, "inside", 0},
+               {"a/b/abs", 0, "inside", 0},
+               {"abs/f", 0, "etc", 0},
+               {"a/b/far", 0, "etc", 0},
+               {"a/b/../../abs/../secret", 0, "inside", 0},
+               {"abs/f", O_NOFOLLOW, "etc", 0},
+               {"a/up", O_NOFOLLOW, nullptr, ELOOP},
+               {"loop", 0, nullptr, ELOOP},
+               {"proc/secret", 0, nullptr, ELOOP},
+               {"secret/", 0, nullptr, ENOTDIR},
+               {"secret/x", 0, nullptr, ENOTDIR},
+               {"missing", 0, nullptr, ENOENT},
+               {"", 0, nullptr, ENOENT},
+               {"a/up", O_CREAT | O_EXCL | O_WRONLY, nullptr, EEXIST},
+               {"a/b/", O_CREAT | O_WRONLY, nullptr, EISDIR}};
+  for (const auto open : {OpenInRoot, file_internal::WalkInRoot}) {
+    for (const auto& c : cases) {
+      Result<Fd> fd = open(root.Get(), c.name, c.flags, 0600);
+      if (c.want) {
+        ASSERT_TRUE(fd) << c.name << fd.error().Message();
+        FileReader reader(std::move(*fd));
+        EXPECT_EQ(*ReadAtMost(reader, 100), c.want) << c.name;
+      } else {
+        EXPECT_EQ(fd ? 0 : fd.error().Errno(), c.error) << c.name;
+      }
+    }
+    EXPECT_TRUE(open(root.Get(), "dangling", O_CREAT | O_WRONLY, 0600));
+    EXPECT_EQ(unlink(in("root/etc/new").c_str()), 0);
+    EXPECT_TRUE(open(root.Get(), "a/b/..", O_DIRECTORY, 0));
+  }
+  ASSERT_EQ(mkfifo(in("root/fifo").c_str(), 0600), 0);
+  EXPECT_EQ(OpenRegularInRoot(root.Get(), "fifo").error().Message(), "fifo is not a regular file");
+}
+
+TEST_F(FileTest, RemovesDeepTrees) {
+  ASSERT_TRUE(MkdirAll(in("t"), 0755));
+  write("kept", "");
+  Fd at = *Open(in("t"), O_DIRECTORY);
+  for (int i = 0; i < 3000; ++i) {  // deeper than any path and than the limit of descriptors
+    ASSERT_EQ(mkdirat(at.Get(), "d", 0755), 0);
+    ASSERT_EQ(symlinkat("/", at.Get(), "root"), 0);
+    at = *OpenAt(at.Get(), "d", O_DIRECTORY);
+  }
+  ASSERT_EQ(symlink(root_.c_str(), in("t/up").c_str()), 0);
+  const Status removed = RemoveAll(in("t/"));
+  EXPECT_TRUE(removed) << removed.error().Message();
+  EXPECT_TRUE(IsNotExist(Lexists(in("t")).error()));
+  EXPECT_TRUE(Exists(in("kept")));
+  EXPECT_TRUE(RemoveAll(in("t")) && RemoveAll(in("no/where")));
+}
+
+TEST_F(FileTest, RemovalNeverEntersAMount) {
+  if (geteuid() != 0) GTEST_SKIP() << "mounting needs root";
+  ASSERT_TRUE(MkdirAll(in("home/docs"), 0755) && MkdirAll(in("t/a/mnt"), 0755) && MkdirAll(in("t/z"), 0755));
+  ASSERT_EQ(mount(in("home").c_str(), in("t/a/mnt").c_str(), nullptr, MS_BIND, nullptr), 0);
+  const Status removed = RemoveAll(in("t"));
+  EXPECT_EQ(removed.error().Message(), "unlinkat " + in("t/a/mnt") + ": device or resource busy");
+  EXPECT_EQ(RemoveAll(in("t/a/mnt")).error().Errno(), EBUSY);
+  EXPECT_TRUE(Exists(in("home/docs")));
+  EXPECT_FALSE(Exists(in("t/z")));  // the rest is gone
+  ASSERT_EQ(umount(in("t/a/mnt").c_str()), 0);
+  EXPECT_TRUE(RemoveAll(in("t")));
+}
+
+TEST(Lists, OptionsAndFolding) {
+  EXPECT_EQ(*ParseKeyValueOpt(" a = b=c "), (std::pair<std::string, std::string>("a", "b=c")));
+  EXPECT_EQ(ParseKeyValueOpt("ab").error().Message(), "unable to parse key/value option: ab");
+  EXPECT_TRUE(InSlice({"x", "Ab"}, "aB"));
+  EXPECT_EQ(RemoveFromSlice({"x", "Ab", "y"}, "aB"), (std::vector<std::string>{"x", "y"}));
+}
+
+}  // namespace

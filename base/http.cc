@@ -1,0 +1,1061 @@
+// Every transfer has a libcurl "multi" handle of its own, which holds this one transfer and the connection it
+// used, and the thread that wants the bytes runs it. Idle handles wait in a pool of ours, by the server they
+// lead to. (libcurl can share connections between threads only when one thread drives them all, and then that
+// thread's decryption is the limit of everything.) What is shared are TLS sessions and looked-up names.
+#include "base/http.h"
+
+#include <arpa/inet.h>
+#include <curl/curl.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <deque>
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+#include "base/digest.h"
+#include "base/limits.h"
+#include "base/text.h"
+
+namespace http {
+
+using Clock = std::chrono::steady_clock;
+
+// ---- Headers ----
+
+namespace {
+bool sameName(std::string_view a, std::string_view b) { return ToLower(a) == ToLower(b); }
+}  // namespace
+
+void Headers::Remove(std::string_view name) {
+  std::erase_if(lines_, [&](const auto& line) { return sameName(line.first, name); });
+}
+
+bool Headers::Has(std::string_view name) const {
+  return std::any_of(begin(), end(), [&](const auto& line) { return sameName(line.first, name); });
+}
+
+std::string Headers::Get(std::string_view name) const {
+  const auto line = std::find_if(begin(), end(), [&](const auto& l) { return sameName(l.first, name); });
+  return line == end() ? "" : line->second;
+}
+
+std::vector<std::string> Headers::Values(std::string_view name) const {
+  std::vector<std::string> values;
+  for (const auto& line : lines_) {
+    if (sameName(line.first, name)) values.push_back(line.second);
+  }
+  return values;
+}
+
+int64_t Response::ContentLength() const {
+  const auto size = ParseInteger<int64_t>(headers.Get("Content-Length"));
+  return size && *size >= 0 ? *size : -1;
+}
+
+std::string_view StatusPhrase(int status) {
+  static const std::map<int, std::string_view> phrases = {
+      {100, "Continue"},
+      {101, "Switching Protocols"},
+      {102, "Processing"},
+      {103, "Early Hints"},
+      {200, "OK"},
+      {201, "Created"},
+      {202, "Accepted"},
+      {203, "Non-Authoritative Information"},
+      {204, "No Content"},
+      {205, "Reset Content"},
+      {206, "Partial Content"},
+      {207, "Multi-Status"},
+      {208, "Already Reported"},
+      {226, "IM Used"},
+      {300, "Multiple Choices"},
+      {301, "Moved Permanently"},
+      {302, "Found"},
+      {303, "See Other"},
+      {304, "Not Modified"},
+      {305, "Use Proxy"},
+      {307, "Temporary Redirect"},
+      {308, "Permanent Redirect"},
+      {400, "Bad Request"},
+      {401, "Unauthorized"},
+      {402, "Payment Required"},
+      {403, "Forbidden"},
+      {404, "Not Found"},
+      {405, "Method Not Allowed"},
+      {406, "Not Acceptable"},
+      {407, "Proxy Authentication Required"},
+      {408, "Request Timeout"},
+      {409, "Conflict"},
+      {410, "Gone"},
+      {411, "Length Required"},
+      {412, "Precondition Failed"},
+      {413, "Request Entity Too Large"},
+      {414, "Request URI Too Long"},
+      {415, "Unsupported Media Type"},
+      {416, "Requested Range Not Satisfiable"},
+      {417, "Expectation Failed"},
+      {418, "I'm a teapot"},
+      {421, "Misdirected Request"},
+      {422, "Unprocessable Entity"},
+      {423, "Locked"},
+      {424, "Failed Dependency"},
+      {425, "Too Early"},
+      {426, "Upgrade Required"},
+      {428, "Precondition Required"},
+      {429, "Too Many Requests"},
+      {431, "Request Header Fields Too Large"},
+      {451, "Unavailable For Legal Reasons"},
+      {500, "Internal Server Error"},
+      {501, "Not Implemented"},
+      {502, "Bad Gateway"},
+      {503, "Service Unavailable"},
+      {504, "Gateway Timeout"},
+      {505, "HTTP Version Not Supported"},
+      {506, "Variant Also Negotiates"},
+      {507, "Insufficient Storage"},
+      {508, "Loop Detected"},
+      {510, "Not Extended"},
+      {511, "Network Authentication Required"},
+  };
+  const auto found = phrases.find(status);
+  return found == phrases.end() ? std::string_view() : found->second;
+}
+
+// ---- Trust ----
+
+namespace {
+template <class T, void (*Free)(T*)>
+struct Freed {
+  void operator()(T* p) const { Free(p); }
+};
+using X509Ptr = std::unique_ptr<X509, Freed<X509, X509_free>>;
+using KeyPtr = std::unique_ptr<EVP_PKEY, Freed<EVP_PKEY, EVP_PKEY_free>>;
+struct BioFree {
+  void operator()(BIO* b) const { BIO_free(b); }
+};
+using BioPtr = std::unique_ptr<BIO, BioFree>;
+
+BioPtr textBio(std::string_view text) {
+  return BioPtr(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+}
+
+std::vector<X509Ptr> readCertificates(std::string_view pem) {
+  std::vector<X509Ptr> found;
+  const BioPtr bio = textBio(pem);
+  while (true) {
+    X509Ptr next(PEM_read_bio_X509(bio.get(), nullptr, nullptr, nullptr));
+    if (next) {
+      found.push_back(std::move(next));
+    } else if (BIO_eof(bio.get())) {
+      break;
+    }
+  }
+  ERR_clear_error();
+  return found;
+}
+
+std::string der(X509* certificate) {
+  unsigned char* bytes = nullptr;
+  const int size = i2d_X509(certificate, &bytes);
+  std::string text(reinterpret_cast<char*>(bytes), size > 0 ? static_cast<size_t>(size) : 0);
+  OPENSSL_free(bytes);
+  return text;
+}
+
+std::string opensslError() {
+  char text[256] = "unknown error";
+  if (const unsigned long code = ERR_get_error()) ERR_error_string_n(code, text, sizeof(text));
+  ERR_clear_error();
+  return text;
+}
+}  // namespace
+
+struct TlsConfig::Certificate {
+  X509Ptr x509;
+};
+struct TlsConfig::KeyPair {
+  std::vector<X509Ptr> chain;  // the client's own first
+  KeyPtr key;
+};
+
+size_t TlsConfig::AddRoots(std::string_view pem) {
+  auto found = readCertificates(pem);
+  for (auto& x509 : found)
+    roots_.push_back(std::make_shared<const Certificate>(Certificate{std::move(x509)}));
+  return found.size();
+}
+
+Status TlsConfig::AddKeyPair(std::string_view certificates, const Secret& key) {
+  KeyPair pair;
+  pair.chain = readCertificates(certificates);
+  if (pair.chain.empty()) return Errorf("failed to find any PEM data in certificate input");
+  // An encrypted key must fail rather than ask on the terminal.
+  const auto refuse = [](char*, int, int, void*) { return -1; };
+  pair.key.reset(PEM_read_bio_PrivateKey(textBio(key.Reveal()).get(), nullptr, refuse, nullptr));
+  if (!pair.key) return Errorf("failed to read a private key from the key input: {}", opensslError());
+  if (X509_check_private_key(pair.chain[0].get(), pair.key.get()) != 1) {
+    ERR_clear_error();
+    return Errorf("private key does not match public key");
+  }
+  key_pairs_.push_back(std::make_shared<const KeyPair>(std::move(pair)));
+  return {};
+}
+
+std::vector<std::string> RegistryCipherSuites() {
+  return {"ECDHE-ECDSA-AES256-GCM-SHA384", "ECDHE-RSA-AES256-GCM-SHA384", "ECDHE-ECDSA-AES128-GCM-SHA256",
+          "ECDHE-RSA-AES128-GCM-SHA256",   "ECDHE-ECDSA-AES256-SHA",      "ECDHE-ECDSA-AES128-SHA",
+          "ECDHE-RSA-AES256-SHA",          "ECDHE-RSA-AES128-SHA"};
+}
+
+// A TlsConfig in the form that connections use, with the TLS sessions made under it. There is one for all
+// equal configurations of the process. A session must not outlive its trust: resuming one checks no
+// certificate.
+class Trust {
+ public:
+  static std::shared_ptr<Trust> For(const TlsConfig& config);
+  ~Trust() {
+    curl_share_cleanup(share_);
+    X509_STORE_free(store_);
+  }
+  void Apply(CURL* easy);
+  void Prepare(SSL_CTX* connection);
+
+ private:
+  explicit Trust(const TlsConfig& config);
+  static std::string fingerprint(const TlsConfig& config);
+  static X509_STORE* systemRoots();
+  static int chooseCertificate(SSL* ssl, void* self);
+
+  const TlsConfig config_;
+  std::string ciphers_;
+  X509_STORE* store_;
+  CURLSH* share_;
+  std::mutex locks_[CURL_LOCK_DATA_LAST];
+};
+
+std::string Trust::fingerprint(const TlsConfig& config) {
+  digest::Hasher all;
+  const auto add = [&all](std::string_view part) {
+    all.Update(fmt::format("{} ", part.size()));
+    all.Update(part);
+  };
+  add(fmt::format("{} {} {} {}", config.skip_verify, config.system_roots, config.roots_.size(),
+                  config.key_pairs_.size()));
+  add(Join(config.cipher_suites, ":"));
+  for (const auto& root : config.roots_) add(der(root->x509.get()));
+  for (const auto& pair : config.key_pairs_) {
+    for (const auto& certificate : pair->chain) add(der(certificate.get()));
+  }
+  return all.Bytes();
+}
+
+std::shared_ptr<Trust> Trust::For(const TlsConfig& config) {
+  static std::mutex mutex;
+  static auto* known = new std::map<std::string, std::shared_ptr<Trust>>;
+  static const CURLcode initialised = curl_global_init(CURL_GLOBAL_ALL);
+  if (initialised != CURLE_OK) Panic("libcurl does not start");
+  const std::string key = fingerprint(config);
+  std::lock_guard lock(mutex);
+  std::shared_ptr<Trust>& trust = (*known)[key];
+  if (!trust) trust.reset(new Trust(config));
+  return trust;
+}
+
+// Where the system keeps its roots as single files named by their hash, the library reads each when it is
+// first needed. Some small installations have only the one big file, which takes tens of milliseconds: it is
+// parsed once.
+X509_STORE* Trust::systemRoots() {
+  static const std::vector<X509Ptr>* const bundle = [] {
+    auto* all = new std::vector<X509Ptr>;
+    if (getenv(X509_get_default_cert_file_env()) || getenv(X509_get_default_cert_dir_env())) return all;
+    std::error_code ignored;
+    for (const auto& file : std::filesystem::directory_iterator(X509_get_default_cert_dir(), ignored)) {
+      if (file.path().extension() == ".0") return all;
+    }
+    if (std::filesystem::exists(X509_get_default_cert_file(), ignored)) return all;
+    if (FILE* f = fopen("/etc/ssl/certs/ca-certificates.crt", "re")) {
+      std::string text;
+      char buffer[65536];
+      while (const size_t n = fread(buffer, 1, sizeof(buffer), f)) text.append(buffer, n);
+      fclose(f);
+      *all = readCertificates(text);
+    }
+    return all;
+  }();
+  X509_STORE* store = X509_STORE_new();
+  X509_STORE_set_default_paths(store);
+  for (const auto& root : *bundle) X509_STORE_add_cert(store, root.get());
+  ERR_clear_error();
+  return store;
+}
+
+Trust::Trust(const TlsConfig& config)
+    : config_(config),
+      ciphers_(Join(config.cipher_suites, ":")),
+      store_(config.system_roots ? systemRoots() : X509_STORE_new()),
+      share_(curl_share_init()) {
+  for (const auto& root : config_.roots_) X509_STORE_add_cert(store_, root->x509.get());
+  // A certificate that is trusted itself needs no issuer.
+  X509_STORE_set_flags(store_, X509_V_FLAG_PARTIAL_CHAIN);
+
+  curl_share_setopt(share_, CURLSHOPT_USERDATA, this);
+  curl_share_setopt(
+      share_, CURLSHOPT_LOCKFUNC, +[](CURL*, curl_lock_data what, curl_lock_access, void* self) {
+        static_cast<Trust*>(self)->locks_[what].lock();
+      });
+  curl_share_setopt(
+      share_, CURLSHOPT_UNLOCKFUNC,
+      +[](CURL*, curl_lock_data what, void* self) { static_cast<Trust*>(self)->locks_[what].unlock(); });
+  curl_share_setopt(share_, CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
+  curl_share_setopt(share_, CURLSHOPT_SHARE, CURL_LOCK_DATA_DNS);
+}
+
+void Trust::Apply(CURL* easy) {
+  curl_easy_setopt(easy, CURLOPT_SHARE, share_);
+  curl_easy_setopt(easy, CURLOPT_SSLVERSION, CURL_SSLVERSION_TLSv1_2);
+  curl_easy_setopt(easy, CURLOPT_SSL_VERIFYPEER, config_.skip_verify ? 0L : 1L);
+  curl_easy_setopt(easy, CURLOPT_SSL_VERIFYHOST, config_.skip_verify ? 0L : 2L);
+  if (!ciphers_.empty()) curl_easy_setopt(easy, CURLOPT_SSL_CIPHER_LIST, ciphers_.c_str());
+  for (const CURLoption none : {CURLOPT_CAINFO, CURLOPT_CAPATH, CURLOPT_PROXY_CAINFO, CURLOPT_PROXY_CAPATH})
+    curl_easy_setopt(easy, none, nullptr);
+}
+
+void Trust::Prepare(SSL_CTX* connection) {
+  SSL_CTX_set1_cert_store(connection, store_);
+  if (!config_.key_pairs_.empty()) SSL_CTX_set_cert_cb(connection, chooseCertificate, this);
+}
+
+int Trust::chooseCertificate(SSL* ssl, void* self) {
+  const STACK_OF(X509_NAME)* authorities = SSL_get0_peer_CA_list(ssl);
+  const auto accepted = [authorities](const X509Ptr& certificate) {
+    if (!authorities || sk_X509_NAME_num(authorities) == 0) return true;
+    for (int i = 0; i < sk_X509_NAME_num(authorities); ++i) {
+      if (X509_NAME_cmp(sk_X509_NAME_value(authorities, i), X509_get_issuer_name(certificate.get())) == 0)
+        return true;
+    }
+    return false;
+  };
+  for (const auto& pair : static_cast<Trust*>(self)->config_.key_pairs_) {
+    if (std::none_of(pair->chain.begin(), pair->chain.end(), accepted)) continue;
+    SSL_use_certificate(ssl, pair->chain[0].get());
+    SSL_use_PrivateKey(ssl, pair->key.get());
+    SSL_clear_chain_certs(ssl);
+    for (size_t i = 1; i < pair->chain.size(); ++i) SSL_add1_chain_cert(ssl, pair->chain[i].get());
+    break;
+  }
+  return 1;
+}
+
+// ---- Proxies ----
+
+namespace {
+
+std::string environment(const char* upper, const char* lower) {
+  const char* value = getenv(upper);
+  if (!value || !*value) value = getenv(lower);
+  return value ? value : "";
+}
+
+// An address in 16 bytes, IPv4 ones mapped into IPv6; empty when the text is none.
+std::string addressBytes(const std::string& text) {
+  char bytes[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, '\xff', '\xff'};
+  if (inet_pton(AF_INET, text.c_str(), bytes + 12) == 1 || inet_pton(AF_INET6, text.c_str(), bytes) == 1)
+    return std::string(bytes, sizeof(bytes));
+  return "";
+}
+
+bool insideRange(const std::string& address, const std::string& range) {
+  const CutResult cut = Cut(range, "/");
+  const std::string network = addressBytes(std::string(cut.before));
+  const auto prefix = ParseInteger<unsigned>(cut.after);
+  if (address.empty() || network.empty() || !cut.found || !prefix) return false;
+  const unsigned bits = *prefix + (cut.before.find(':') == std::string_view::npos ? 96 : 0);
+  if (bits > 128) return false;
+  for (unsigned i = 0; i < bits; ++i) {
+    if ((address[i / 8] ^ network[i / 8]) & (0x80 >> (i % 8))) return false;
+  }
+  return true;
+}
+
+// Whether an entry of NO_PROXY covers the address: "*", an address or a range of them, a name with all that
+// ends in it (".name": only those), each with or without a port.
+bool covers(std::string entry, const Url& url) {
+  const std::string host = ToLower(url.Hostname());
+  const std::string address = addressBytes(host);
+  if (entry == "*" || insideRange(address, entry)) return true;
+  if (!address.empty() && addressBytes(entry) == address) return true;
+  if (const size_t colon = entry.rfind(':'); colon != entry.npos && addressBytes(entry).empty()) {
+    if (entry.substr(colon + 1) != url.Port()) return false;
+    entry.resize(colon);
+    if (entry.starts_with('[') && entry.ends_with(']')) entry = entry.substr(1, entry.size() - 2);
+    if (!address.empty()) return addressBytes(entry) == address;
+  }
+  if (entry.empty() || !address.empty()) return false;
+  entry = ToLower(entry);
+  if (entry.starts_with("*.")) entry.erase(0, 1);
+  return entry.starts_with('.') ? host.ends_with(entry) : host == entry || host.ends_with("." + entry);
+}
+
+}  // namespace
+
+std::string ProxyFromEnvironment(const Url& url) {
+  const bool tls = url.scheme == "https";
+  // A web server passes the header "Proxy:" of a stranger's request to its programs as HTTP_PROXY.
+  const bool untrusted = !tls && getenv("REQUEST_METHOD");
+  const std::string proxy = tls         ? environment("HTTPS_PROXY", "https_proxy")
+                            : untrusted ? environment("http_proxy", "http_proxy")
+                                        : environment("HTTP_PROXY", "http_proxy");
+  const std::string host = ToLower(url.Hostname());
+  if (proxy.empty() || host == "localhost" || insideRange(addressBytes(host), "127.0.0.0/8") || host == "::1")
+    return "";
+  for (const std::string& entry : Split(environment("NO_PROXY", "no_proxy"), ",")) {
+    if (covers(std::string(TrimSpace(entry)), url)) return "";
+  }
+  return proxy;
+}
+
+// ---- Failures ----
+
+namespace {
+
+struct TransferFailure {
+  Failure kind;
+  std::string text;
+  std::string Message() const { return text; }
+};
+
+Error fail(Failure kind, std::string text, std::vector<Error> causes = {}) {
+  return Error::Of(TransferFailure{kind, std::move(text)}, std::move(causes));
+}
+
+// The library reports a broken connection under one code, whatever broke it; under TLS only its text tells
+// more.
+Error transferError(CURLcode code, std::string text, int number) {
+  if (text.empty()) text = curl_easy_strerror(code);
+  const auto says = [&text](std::string_view part) { return text.find(part) != text.npos; };
+  const auto ended = [&text] {
+    return fail(Failure::kPrematureEnd, "unexpected end of data: " + text, {ErrUnexpectedEnd});
+  };
+  switch (code) {
+    case CURLE_PARTIAL_FILE:
+    case CURLE_GOT_NOTHING:
+      return ended();
+    case CURLE_RECV_ERROR:
+    case CURLE_SEND_ERROR:
+    case CURLE_SEND_FAIL_REWIND:
+    case CURLE_SSL_CONNECT_ERROR:
+      if (says("wrong version number") || says("packet length too long"))
+        return fail(Failure::kTls, "the server does not speak TLS on this port (" + text + ")");
+      if (says("unexpected eof")) return ended();
+      if (number == ECONNRESET || number == EPIPE || says("errno 104") || says("errno 32") ||
+          says("reset by peer") || says("Broken pipe") || code == CURLE_SEND_FAIL_REWIND) {
+        const Error reset = MakeSystemError(ECONNRESET);
+        return fail(Failure::kReset, reset.Message(), {reset});
+      }
+      // The other end left without a word in the middle of the handshake.
+      if (says("SSL_ERROR_SYSCALL")) return ended();
+      return fail(says("SSL") || code == CURLE_SSL_CONNECT_ERROR ? Failure::kTls : Failure::kOther, text);
+    case CURLE_OPERATION_TIMEDOUT:
+      return fail(Failure::kTimeout, text, {MakeSystemError(ETIMEDOUT)});
+    case CURLE_COULDNT_CONNECT:
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_RESOLVE_PROXY:
+      if (number == 0 || code != CURLE_COULDNT_CONNECT) return fail(Failure::kConnect, text);
+      return fail(number == ETIMEDOUT ? Failure::kTimeout : Failure::kConnect,
+                  "could not connect: " + ErrnoText(number), {MakeSystemError(number)});
+    case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_CERTPROBLEM:
+    case CURLE_SSL_CIPHER:
+    case CURLE_SSL_ISSUER_ERROR:
+    case CURLE_SSL_SHUTDOWN_FAILED:
+      return fail(Failure::kTls, text);
+    default:
+      return fail(Failure::kOther, text);
+  }
+}
+
+}  // namespace
+
+Failure FailureOf(const Error& error) {
+  const auto* failure = error.As<TransferFailure>();
+  return failure ? failure->kind : Failure::kNone;
+}
+
+// ---- Connections ----
+
+namespace {
+
+// A connection, idle or in use by one transfer.
+struct Lane {
+  Lane() : multi(curl_multi_init()), easy(curl_easy_init()) {
+    curl_multi_setopt(multi, CURLMOPT_MAXCONNECTS, 1L);
+  }
+  ~Lane() {
+    curl_easy_cleanup(easy);
+    curl_multi_cleanup(multi);
+  }
+  Lane(const Lane&) = delete;
+
+  CURLM* multi;
+  CURL* easy;
+  std::vector<int> sockets;  // normally one; two while IPv4 and IPv6 are tried beside each other
+  std::string route;
+  Clock::time_point idle_since;
+};
+
+}  // namespace
+
+class Connections {
+ public:
+  explicit Connections(const Options& options)
+      : trust(Trust::For(options.tls)), idle_timeout_(options.idle_timeout), max_idle_(options.max_idle) {}
+
+  std::unique_ptr<Lane> Take(const std::string& route) {
+    std::vector<std::unique_ptr<Lane>> old;  // closed after the lock is released
+    std::lock_guard lock(mutex_);
+    dropOld(old);
+    for (auto lane = idle_.rbegin(); lane != idle_.rend(); ++lane) {
+      if ((*lane)->route != route) continue;
+      auto taken = std::move(*lane);
+      idle_.erase(std::next(lane).base());
+      return taken;
+    }
+    auto fresh = std::make_unique<Lane>();
+    fresh->route = route;
+    return fresh;
+  }
+
+  void Return(std::unique_ptr<Lane> lane) {
+    std::vector<std::unique_ptr<Lane>> old;
+    std::lock_guard lock(mutex_);
+    lane->idle_since = Clock::now();
+    idle_.push_back(std::move(lane));
+    dropOld(old);
+  }
+
+  void Clear() {
+    std::deque<std::unique_ptr<Lane>> all;
+    std::lock_guard lock(mutex_);
+    all.swap(idle_);
+  }
+
+  const std::shared_ptr<Trust> trust;
+
+ private:
+  void dropOld(std::vector<std::unique_ptr<Lane>>& old) {
+    while (!idle_.empty() &&
+           (idle_.size() > max_idle_ || Clock::now() - idle_.front()->idle_since > idle_timeout_)) {
+      old.push_back(std::move(idle_.front()));
+      idle_.pop_front();
+    }
+  }
+
+  const std::chrono::seconds idle_timeout_;
+  const size_t max_idle_;
+  std::mutex mutex_;
+  std::deque<std::unique_ptr<Lane>> idle_;  // longest idle first
+};
+
+// ---- Transfers ----
+
+namespace {
+
+constexpr size_t kReceive = 256 << 10;  // per system call
+constexpr size_t kSend = 512 << 10;
+constexpr size_t kMostHeld = 1 << 20;  // of an answer that arrives while the request is still being sent
+constexpr int64_t kReplay =
+    1 << 20;  // of an upload, kept in case that an idle connection turns out to be dead
+constexpr size_t kWorthReading = 64 << 10;  // the rest of an answer, rather than opening another connection
+
+class Transfer : public Body {
+ public:
+  Transfer(const Context& ctx, std::shared_ptr<Connections> connections, const Options& options,
+           const Request& request, const std::string& route);
+  ~Transfer() override;
+
+  // Sends the request and returns when the answer's header is complete.
+  Status Send();
+  void Describe(Response& response) {
+    response.status = status_;
+    response.status_text = status_text_;
+    response.headers = std::move(headers_);
+  }
+
+  Result<size_t> Read(std::span<char> buffer) override;
+  const Headers& Trailers() const override { return trailers_; }
+
+ private:
+  struct Wake {
+    CURLM* multi;
+    void operator()() const { curl_multi_wakeup(multi); }
+  };
+
+  template <class T>
+  void set(CURLoption option, T value) {
+    curl_easy_setopt(lane_->easy, option, value);
+  }
+  void prepare(const Options& options);
+  Status perform();
+  Status wait();
+  Status finish(CURLcode code);
+  bool restart();
+  void release();
+
+  size_t onHeader(std::string_view line);
+  size_t onBody(std::string_view data);
+  size_t onSend(std::span<char> room);
+  bool answerMayWait() const;
+  size_t given(std::span<char> data);
+  int onRewind();
+
+  const Context ctx_;
+  const std::shared_ptr<Connections> connections_;
+  std::unique_ptr<Lane> lane_;  // until the transfer has ended
+  std::optional<std::stop_callback<Wake>> wake_;
+  curl_slist* lines_ = nullptr;
+  char error_text_[CURL_ERROR_SIZE] = "";
+  std::vector<Error> failed_;  // none or one
+
+  // The request.
+  const Request* request_;  // until Send returns
+  std::unique_ptr<StringReader> text_;
+  Reader* source_ = nullptr;
+  std::string unsent_;        // taken from the source but not yet by the library
+  int64_t content_size_ = 0;  // -1: not known
+  int64_t sent_size_ = 0;
+  std::string replay_;  // all of that, while it is not too much
+  int pauses_ = 0;
+  bool restarted_ = false;
+  bool sent_ = true;
+  bool send_paused_ = false;
+  std::vector<Error> source_failed_;
+  std::chrono::milliseconds tls_timeout_;
+  std::optional<Clock::time_point> handshake_;  // when it began, if this transfer opened the connection
+
+  // The answer.
+  int status_ = 0;
+  std::string status_text_;
+  Headers headers_, trailers_;
+  size_t header_size_ = 0;
+  bool answered_ = false;
+  bool discard_ = false;
+  bool receive_paused_ = false;
+  std::span<char> room_;  // of the Read that is running
+  size_t filled_ = 0;
+  size_t largest_piece_ = 0;
+  std::string held_;  // received while nobody read, or beyond what the reader had room for
+  size_t held_taken_ = 0;
+};
+
+Transfer::Transfer(const Context& ctx, std::shared_ptr<Connections> connections, const Options& options,
+                   const Request& request, const std::string& route)
+    : ctx_(ctx),
+      connections_(std::move(connections)),
+      lane_(connections_->Take(route)),
+      request_(&request),
+      tls_timeout_(options.tls_timeout) {
+  prepare(options);
+  curl_multi_add_handle(lane_->multi, lane_->easy);
+  wake_.emplace(ctx_.Token(), Wake{lane_->multi});
+}
+
+void Transfer::prepare(const Options& options) {
+  CURL* const easy = lane_->easy;
+  curl_easy_reset(easy);
+  connections_->trust->Apply(easy);
+  set(CURLOPT_PROTOCOLS_STR, "http,https");
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_PATH_AS_IS, 1L);
+  set(CURLOPT_ERRORBUFFER, error_text_);
+  set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(options.connect_timeout.count()));
+  set(CURLOPT_MAXAGE_CONN, static_cast<long>(options.idle_timeout.count()));
+  set(CURLOPT_TCP_KEEPALIVE, 1L);
+  set(CURLOPT_TCP_KEEPIDLE, 30L);
+  set(CURLOPT_TCP_KEEPINTVL, 30L);
+  set(CURLOPT_BUFFERSIZE, static_cast<long>(kReceive));
+  set(CURLOPT_UPLOAD_BUFFERSIZE, static_cast<long>(kSend));
+  set(CURLOPT_HTTP_VERSION, options.version == Version::k1   ? CURL_HTTP_VERSION_1_1
+                            : options.version == Version::k2 ? CURL_HTTP_VERSION_2TLS
+                                                             : CURL_HTTP_VERSION_2_PRIOR_KNOWLEDGE);
+  if (!options.unix_socket.empty()) set(CURLOPT_UNIX_SOCKET_PATH, options.unix_socket.c_str());
+  set(CURLOPT_PROXY,
+      options.proxy && options.unix_socket.empty() ? options.proxy(request_->url).c_str() : "");
+  set(CURLOPT_NOPROXY, "");
+
+  Url url = request_->url;
+  url.user.clear(), url.password.reset(), url.fragment.clear();
+  set(CURLOPT_URL, url.String().c_str());
+
+  const auto line = [this](const std::string& text) { lines_ = curl_slist_append(lines_, text.c_str()); };
+  if (request_->url.HasUser() && !request_->headers.Has("Authorization")) {
+    const auto& password = request_->url.password;
+    line("Authorization: Basic " +
+         Base64(request_->url.user + ":" + (password ? password->Reveal() : std::string())));
+  }
+  for (const auto& [name, value] : request_->headers) line(value.empty() ? name + ";" : name + ": " + value);
+  for (const char* unasked : {"Accept", "Expect"}) {
+    if (!request_->headers.Has(unasked)) line(std::string(unasked) + ":");
+  }
+  set(CURLOPT_HTTPHEADER, lines_);
+
+  const std::string& method = request_->method;
+  const bool content = request_->text || request_->stream;
+  if (method == "HEAD") {
+    set(CURLOPT_NOBODY, 1L);
+  } else if (content || method == "POST" || method == "PUT" || method == "PATCH") {
+    content_size_ = request_->stream ? request_->stream_size
+                    : request_->text ? static_cast<int64_t>(request_->text->size())
+                                     : 0;
+    set(CURLOPT_UPLOAD, 1L);
+    set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(content_size_));
+    if (request_->text) text_ = std::make_unique<StringReader>(*request_->text);
+    source_ = request_->text ? text_.get() : request_->stream;
+    sent_ = content_size_ == 0;
+  } else {
+    set(CURLOPT_HTTPGET, 1L);
+    if (method != "GET") set(CURLOPT_CUSTOMREQUEST, method.c_str());
+  }
+
+  using Call = size_t (*)(char*, size_t, size_t, void*);
+  for (const CURLoption data : {CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_READDATA, CURLOPT_SEEKDATA,
+                                CURLOPT_OPENSOCKETDATA, CURLOPT_CLOSESOCKETDATA})
+    set(data, static_cast<void*>(this));
+  set(CURLOPT_HEADERFUNCTION, static_cast<Call>([](char* data, size_t, size_t n, void* self) {
+        return static_cast<Transfer*>(self)->onHeader({data, n});
+      }));
+  set(CURLOPT_WRITEFUNCTION, static_cast<Call>([](char* data, size_t, size_t n, void* self) {
+        return static_cast<Transfer*>(self)->onBody({data, n});
+      }));
+  set(CURLOPT_READFUNCTION, static_cast<Call>([](char* data, size_t size, size_t n, void* self) {
+        return static_cast<Transfer*>(self)->onSend({data, size * n});
+      }));
+  set(
+      CURLOPT_SEEKFUNCTION,
+      +[](void* self, curl_off_t, int) { return static_cast<Transfer*>(self)->onRewind(); });
+  set(
+      CURLOPT_OPENSOCKETFUNCTION, +[](void* self, curlsocktype, curl_sockaddr* address) {
+        auto* transfer = static_cast<Transfer*>(self);
+        const int fd = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+        if (fd >= 0) transfer->lane_->sockets.push_back(fd);
+        return fd;
+      });
+  set(CURLOPT_SSL_CTX_DATA, static_cast<void*>(this));
+  set(
+      CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* connection, void* self) {
+        auto* transfer = static_cast<Transfer*>(self);
+        transfer->handshake_ = Clock::now();
+        transfer->connections_->trust->Prepare(static_cast<SSL_CTX*>(connection));
+        return CURLE_OK;
+      });
+  // The connection outlives the transfer that opened it, so this one belongs to the lane.
+  set(CURLOPT_CLOSESOCKETDATA, static_cast<void*>(lane_.get()));
+  set(
+      CURLOPT_CLOSESOCKETFUNCTION, +[](void* lane, curl_socket_t fd) {
+        std::erase(static_cast<Lane*>(lane)->sockets, fd);
+        return close(fd);
+      });
+}
+
+Transfer::~Transfer() {
+  if (lane_ && answered_ && !ctx_.Ended()) {
+    discard_ = true;
+    filled_ = 0;
+    const auto until = Clock::now() + std::chrono::milliseconds(20);
+    if (receive_paused_) curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
+    while (lane_ && filled_ < kWorthReading && Clock::now() < until && perform()) {
+      if (lane_) curl_multi_poll(lane_->multi, nullptr, 0, 5, nullptr);
+    }
+  }
+  if (lane_) {
+    wake_.reset();
+    curl_multi_remove_handle(lane_->multi, lane_->easy);
+    lane_.reset();
+  }
+  curl_slist_free_all(lines_);
+}
+
+Status Transfer::Send() {
+  while (lane_ && !(answered_ && (sent_ || status_ >= 300))) {
+    TRY(perform());
+    if (!lane_ || (answered_ && sent_)) break;
+    if (send_paused_) {  // the answer that seemed to wait has been looked at
+      send_paused_ = false;
+      curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
+      continue;
+    }
+    TRY(wait());
+  }
+  source_ = nullptr;
+  request_ = nullptr;
+  return {};
+}
+
+// Does what can be done at once.
+Status Transfer::perform() {
+  if (const Status ended = ctx_.Check(); !ended) return failed_.push_back(ended.error()), ended;
+  int running = 0;
+  const CURLMcode code = curl_multi_perform(lane_->multi, &running);
+  if (code != CURLM_OK) return failed_.emplace_back(curl_multi_strerror(code)), failed_[0];
+  int left;
+  while (const CURLMsg* message = curl_multi_info_read(lane_->multi, &left)) {
+    if (message->msg == CURLMSG_DONE) return finish(message->data.result);
+  }
+  return {};
+}
+
+// Waits until something can be done.
+Status Transfer::wait() {
+  auto until = Clock::now() + std::chrono::seconds(60);
+  if (ctx_.Deadline()) until = std::min(until, *ctx_.Deadline());
+  curl_off_t secured = 0;
+  if (!answered_ && handshake_) curl_easy_getinfo(lane_->easy, CURLINFO_APPCONNECT_TIME_T, &secured);
+  if (!answered_ && secured == 0) {
+    if (handshake_ && Clock::now() >= *handshake_ + tls_timeout_) {
+      failed_.push_back(fail(Failure::kTimeout, "TLS handshake timeout", {MakeSystemError(ETIMEDOUT)}));
+      return failed_[0];
+    }
+    until = std::min(until, (handshake_ ? *handshake_ : Clock::now()) + tls_timeout_);
+  }
+  const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
+  if (left > 0) curl_multi_poll(lane_->multi, nullptr, 0, static_cast<int>(left), nullptr);
+  return {};
+}
+
+// The library is done with the transfer; its connection can serve the next one.
+Status Transfer::finish(CURLcode code) {
+  if (code != CURLE_OK && restart()) return {};
+  long number = 0;
+  curl_easy_getinfo(lane_->easy, CURLINFO_OS_ERRNO, &number);
+  release();
+  if (!source_failed_.empty()) {
+    failed_.push_back(source_failed_[0]);
+  } else if (code != CURLE_OK) {
+    failed_.push_back(transferError(code, error_text_, static_cast<int>(number)));
+  } else if (!answered_) {
+    failed_.push_back(transferError(CURLE_GOT_NOTHING, error_text_, 0));
+  } else {
+    return {};
+  }
+  return failed_[0];
+}
+
+// A server may close an idle connection in the very moment in which it is used again. Then nothing has come
+// back, and the request is sent once more over a new one.
+bool Transfer::restart() {
+  long opened = 0;
+  curl_easy_getinfo(lane_->easy, CURLINFO_NUM_CONNECTS, &opened);
+  if (opened > 0 || header_size_ > 0 || restarted_ || !source_failed_.empty() ||
+      onRewind() != CURL_SEEKFUNC_OK)
+    return false;
+  restarted_ = true;
+  curl_multi_remove_handle(lane_->multi, lane_->easy);
+  set(CURLOPT_FRESH_CONNECT, 1L);
+  curl_multi_add_handle(lane_->multi, lane_->easy);
+  return true;
+}
+
+void Transfer::release() {
+  wake_.reset();
+  curl_multi_remove_handle(lane_->multi, lane_->easy);
+  if (lane_->sockets.empty())
+    lane_.reset();
+  else
+    connections_->Return(std::move(lane_));
+}
+
+Result<size_t> Transfer::Read(std::span<char> buffer) {
+  if (held_taken_ < held_.size()) {
+    const size_t n = std::min(buffer.size(), held_.size() - held_taken_);
+    std::memcpy(buffer.data(), held_.data() + held_taken_, n);
+    held_taken_ += n;
+    if (held_taken_ == held_.size()) held_.clear(), held_taken_ = 0;
+    return n;
+  }
+  if (!failed_.empty()) return failed_[0];
+
+  room_ = buffer;
+  filled_ = 0;
+  Status status;
+  if (receive_paused_ && lane_) {
+    receive_paused_ = false;
+    curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
+  }
+  // The pieces of a TLS stream are small: go on while there is room for another and more has arrived.
+  while (status && lane_ && (filled_ == 0 || room_.size() - filled_ >= largest_piece_)) {
+    const size_t before = filled_;
+    status = perform();
+    if (!status || !lane_) break;
+    if (filled_ == before) {
+      if (filled_ > 0) break;
+      status = wait();
+    }
+  }
+  room_ = {};
+  if (const size_t got = std::exchange(filled_, 0))
+    return got;  // an error waits in failed_ for the next call
+  if (!status) return status.error();
+  return 0;
+}
+
+// ---- What the library calls ----
+
+size_t Transfer::onHeader(std::string_view line) {
+  const size_t taken = line.size();
+  header_size_ += taken;
+  if (header_size_ > static_cast<size_t>(limits::kHttpHeader)) return 0;
+  while (!line.empty() && (line.back() == '\n' || line.back() == '\r')) line.remove_suffix(1);
+  Headers& headers = answered_ ? trailers_ : headers_;
+  if (!answered_ && line.starts_with("HTTP/")) {
+    const std::string_view rest = TrimSpace(Cut(line, " ").after);
+    headers_ = {};
+    status_ = ParseInteger<int>(rest.substr(0, 3)).value_or(0);
+    status_text_ = rest.size() > 3 ? std::string(rest) : fmt::format("{} {}", status_, StatusPhrase(status_));
+  } else if (line.empty()) {
+    if (status_ >= 200 || status_ == 101) answered_ = true;
+  } else if (const CutResult field = Cut(line, ":"); field.found) {
+    headers.Add(std::string(field.before), std::string(TrimSpace(field.after)));
+  }
+  return taken;
+}
+
+size_t Transfer::onBody(std::string_view data) {
+  if (discard_) return filled_ += data.size(), data.size();
+  if (room_.empty() && held_.size() >= kMostHeld) return receive_paused_ = true, CURL_WRITEFUNC_PAUSE;
+  largest_piece_ = std::max(largest_piece_, data.size());
+  const size_t n = std::min(data.size(), room_.size() - filled_);
+  if (n > 0) std::memcpy(room_.data() + filled_, data.data(), n);
+  filled_ += n;
+  held_.append(data.substr(n));
+  return data.size();
+}
+
+size_t Transfer::onSend(std::span<char> room) {
+  if (!source_) return CURL_READFUNC_ABORT;
+  if (unsent_.empty()) {
+    const auto got = source_->Read(room);
+    if (!got) return source_failed_.push_back(got.error()), CURL_READFUNC_ABORT;
+    if (*got == 0) return sent_ = true, 0;
+    if (!answerMayWait()) return given(room.first(*got));
+    unsent_.assign(room.data(), *got);
+  }
+  // A server that answers early and closes the connection makes the next write fail, and the answer would be
+  // lost: have the library read first. (What waits may as well be a part of the TLS protocol.)
+  if (answerMayWait() && ++pauses_ < 10) return send_paused_ = true, CURL_READFUNC_PAUSE;
+  pauses_ = 0;
+  const size_t n = std::min(room.size(), unsent_.size());
+  std::memcpy(room.data(), unsent_.data(), n);
+  unsent_.erase(0, n);
+  return given(room.first(n));
+}
+
+bool Transfer::answerMayWait() const {
+  if (lane_->sockets.empty()) return false;
+  pollfd connection{lane_->sockets.back(), POLLIN, 0};
+  return poll(&connection, 1, 0) > 0;
+}
+
+size_t Transfer::given(std::span<char> data) {
+  sent_size_ += static_cast<int64_t>(data.size());
+  if (sent_size_ == content_size_) sent_ = true;
+  if (text_ || sent_size_ <= kReplay)
+    replay_.append(data.data(), data.size());
+  else
+    replay_.clear();
+  return data.size();
+}
+
+int Transfer::onRewind() {
+  if (sent_size_ != static_cast<int64_t>(replay_.size())) return CURL_SEEKFUNC_FAIL;
+  unsent_.insert(0, replay_);
+  replay_.clear();
+  sent_size_ = 0;
+  sent_ = content_size_ == 0;
+  return CURL_SEEKFUNC_OK;
+}
+
+}  // namespace
+
+// ---- The client ----
+
+Client::Client(Options options)
+    : options_(std::move(options)), connections_(std::make_shared<Connections>(options_)) {}
+Client::~Client() = default;
+void Client::CloseIdle() { connections_->Clear(); }
+
+namespace {
+
+Status checkHeaders(const Headers& headers) {
+  for (const auto& [name, value] : headers) {
+    if (name.empty() || name.find_first_of(std::string_view("\r\n\0 :;", 6)) != name.npos)
+      return Errorf("invalid header field name {}", Quote(name));
+    if (value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos)
+      return Errorf("invalid header field value for {}", Quote(name));  // the value may be a secret
+  }
+  return {};
+}
+
+bool sameOrigin(const Url& a, const Url& b) {
+  return a.scheme == b.scheme && a.Hostname() == b.Hostname() && a.Port() == b.Port();
+}
+
+}  // namespace
+
+Result<Response> Client::sendOnce(const Context& ctx, const Request& request) {
+  const Url& url = request.url;
+  if (url.scheme != "http" && url.scheme != "https")
+    return Errorf("unsupported protocol scheme {}", Quote(url.scheme));
+  if (url.host.empty()) return Errorf("no host in request URL");
+  TRY(checkHeaders(request.headers));
+  TRY(ctx.Check());
+  const std::string route = url.scheme + "://" + url.Hostname() + " " + url.Port();
+  auto transfer = std::make_unique<Transfer>(ctx, connections_, options_, request, route);
+  TRY(transfer->Send());
+  Response response;
+  transfer->Describe(response);
+  response.method = request.method;
+  response.url = url;
+  response.body = std::move(transfer);
+  return response;
+}
+
+Result<Response> Client::Send(const Context& ctx, Request request) {
+  constexpr int kMostRedirects = 10;
+  for (int redirects = 0;; ++redirects) {
+    Response response = TRY(sendOnce(ctx, request), "{} {}", request.method, Quote(request.url.Redacted()));
+    const int status = response.status;
+    const std::string location = response.headers.Get("Location");
+    const bool redirect = status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+    if (!options_.follow_redirects || !redirect || location.empty()) return response;
+    if (status >= 307 && request.stream) return response;
+
+    const Url next = TRY(request.url.Resolve(location), "{} {}: failed to parse Location header {}",
+                         request.method, Quote(request.url.Redacted()), Quote(location));
+    if (redirects == kMostRedirects)
+      return Errorf("{} {}: stopped after {} redirects", request.method, Quote(next.Redacted()),
+                    kMostRedirects);
+    if (!sameOrigin(next, request.url)) {
+      for (const char* secret : {"Authorization", "Cookie", "Proxy-Authorization", "WWW-Authenticate"})
+        request.headers.Remove(secret);
+    }
+    if (status < 307 && request.method != "GET" && request.method != "HEAD") {
+      request.method = "GET";
+      request.text.reset();
+      request.stream = nullptr;
+      for (const char* about : {"Content-Type", "Content-Length", "Content-Encoding"})
+        request.headers.Remove(about);
+    }
+    request.url = next;
+  }
+}
+
+}  // namespace http

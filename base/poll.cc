@@ -1,0 +1,43 @@
+#include "base/poll.h"
+
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <vector>
+
+Poller::Poller(const Context& ctx) : ctx_(ctx) {
+  if (!ctx.Token().stop_possible()) return;
+  wake_ = Fd(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  cancelled_.emplace(ctx.Token(), [fd = wake_.Get()] {
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = write(fd, &one, sizeof one);
+  });
+}
+
+Status Poller::Wait(std::span<pollfd> descriptors, std::optional<Context::Clock::duration> most) const {
+  using std::chrono::milliseconds;
+  std::vector<pollfd> all(descriptors.begin(), descriptors.end());
+  all.push_back({.fd = wake_.Get(), .events = POLLIN});
+  const auto until = most ? std::optional(Context::Clock::now() + *most) : std::nullopt;
+  while (true) {
+    TRY(ctx_.Check());
+    auto end = ctx_.Deadline();
+    if (until && (!end || *until < *end)) end = until;
+    int timeout = -1;
+    if (end) {
+      // Rounded up, so that the last wait does not end just before the deadline and start over.
+      const auto left = std::chrono::ceil<milliseconds>(*end - Context::Clock::now());
+      timeout = static_cast<int>(std::clamp<int64_t>(left.count(), 0, 1 << 30));
+    }
+    const int ready = poll(all.data(), all.size(), timeout);
+    if (ready < 0 && errno != EINTR) return MakeSystemError(errno, "poll");
+    if (ready <= 0) {
+      if (until && Context::Clock::now() >= *until) return ctx_.Check();
+      continue;
+    }
+    TRY(ctx_.Check());
+    for (size_t i = 0; i < descriptors.size(); ++i) descriptors[i].revents = all[i].revents;
+    return {};
+  }
+}

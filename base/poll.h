@@ -1,0 +1,29 @@
+// Waiting for descriptors under a context.
+#pragma once
+
+#include <poll.h>
+
+#include <functional>
+#include <optional>
+#include <span>
+#include <stop_token>
+
+#include "base/context.h"
+#include "base/file.h"
+
+// Make one for a stream and use it for all its waits: it holds a descriptor that wakes the wait when the
+// context is cancelled.
+class Poller {
+ public:
+  explicit Poller(const Context& ctx);
+
+  // Returns when a descriptor is ready (see poll), the optional time has passed (success as well), or with
+  // the context's error.
+  Status Wait(std::span<pollfd> descriptors,
+              std::optional<Context::Clock::duration> most = std::nullopt) const;
+
+ private:
+  Context ctx_;
+  Fd wake_;
+  std::optional<std::stop_callback<std::function<void()>>> cancelled_;
+};

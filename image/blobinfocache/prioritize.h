@@ -1,0 +1,38 @@
+// What the caches share: which record may be offered as a replacement, and in which order.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "base/time.h"
+#include "image/types/blobinfocache.h"
+
+namespace blobinfocache {
+
+struct CandidateWithTime {
+  BICReplacementCandidate2 candidate;
+  Time last_seen;
+};
+
+// The candidate for a digest with that compression, as yet without a location; absent when the options
+// exclude it.
+std::optional<BICReplacementCandidate2> CandidateTemplateWithCompression(
+    const CandidateLocations2Options& options, const digest::Digest& digest,
+    const DigestCompressorData& data);
+
+// Adds the template once for each known location, or once without any.
+void AppendCandidates(std::vector<CandidateWithTime>& candidates, const BICReplacementCandidate2& candidate,
+                      const std::vector<std::pair<BICLocationReference, Time>>& locations);
+
+// The best five, at most two of them without a known location, and those last. First come those of the digest
+// that was asked for, last those of its uncompressed form (which may be empty: not known), which would have
+// to be compressed again.
+std::vector<BICReplacementCandidate2> PrioritizeReplacementCandidates(
+    std::vector<CandidateWithTime> candidates, const digest::Digest& primary,
+    const digest::Digest& uncompressed);
+
+// Whether a specific variant recorded earlier still fits a blob whose base compressor is now this one.
+// Variants that this tool does not know are kept.
+bool VariantFitsBase(std::string_view variant, std::string_view base);
+
+}  // namespace blobinfocache

@@ -1,0 +1,312 @@
+// The layers of one image, side by side. Each takes the cheapest way that is safe: the destination has it
+// already; the destination fetches only the parts that it lacks; or the whole of it is read.
+#include <algorithm>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "image/copy/copier.h"
+#include "image/transports/transports.h"
+#include "storage/chunked/format/format.h"
+
+namespace copy {
+
+namespace {
+
+using storage::chunked::format::GetTOCDigest;
+
+bool equal(const BlobInfo& a, const BlobInfo& b) {
+  return a.Digest == b.Digest && a.Size == b.Size && a.URLs == b.URLs && a.Annotations == b.Annotations &&
+         a.MediaType == b.MediaType && a.CompressionOperation == b.CompressionOperation &&
+         a.CompressionAlgorithm == b.CompressionAlgorithm && a.CryptoOperation == b.CryptoOperation;
+}
+
+bool layerDigestsDiffer(const std::vector<BlobInfo>& a, const std::vector<BlobInfo>& b) {
+  return !std::ranges::equal(a, b, {}, &BlobInfo::Digest, &BlobInfo::Digest);
+}
+
+// Which of `count` layers are to be encrypted.
+Result<std::vector<bool>> layersToEncrypt(const std::optional<std::vector<int>>& wanted, size_t count) {
+  std::vector<bool> encrypt(count, wanted && wanted->empty());
+  if (!wanted) return encrypt;
+  const auto n = static_cast<int64_t>(count);
+  for (const int layer : *wanted) {
+    const int64_t index = layer < 0 ? n + layer : layer;
+    if (index < 0 || index >= n) {
+      return Errorf("when choosing layers to encrypt, layer index {} out of range ({} layers exist)", layer,
+                    n);
+    }
+    encrypt[static_cast<size_t>(index)] = true;
+  }
+  return encrypt;
+}
+
+// Ends a blob that goes on past the size that its manifest states: a server could send for ever.
+class sizeLimitReader : public Reader {
+ public:
+  sizeLimitReader(std::unique_ptr<Reader> source, const BlobInfo& info)
+      : source_(std::move(source)), digest_(info.Digest), size_(info.Size), left_(info.Size) {}
+  Result<size_t> Read(std::span<char> buffer) override {
+    if (left_ >= 0) {
+      const size_t n = TRY(source_->Read(buffer));
+      left_ -= static_cast<int64_t>(n);
+      if (left_ >= 0) return n;
+    }
+    return Errorf("blob {} is larger than the {} bytes that its manifest states", digest_, size_);
+  }
+
+ private:
+  std::unique_ptr<Reader> source_;
+  const digest::Digest digest_;
+  const int64_t size_;
+  int64_t left_;
+};
+
+// Runs one job a layer, each in a thread that starts only when a unit of the semaphore is free, and that is
+// gone before the next ones start: a hostile manifest names tens of thousands of layers.
+class layerTasks {
+ public:
+  explicit layerTasks(Semaphore& semaphore, size_t count) : semaphore_(semaphore), tasks_(count) {}
+
+  Status Start(const Context& ctx, size_t index, UniqueFunction<void()> job) {
+    TRY(semaphore_.Acquire(ctx));
+    std::vector<size_t> ended;
+    {
+      std::lock_guard lock(mutex_);
+      ended.swap(ended_);
+    }
+    for (const size_t i : ended) tasks_[i] = Task();
+    tasks_[index] = Task([this, index, job = std::move(job)]() -> Status {
+      job();
+      {
+        std::lock_guard lock(mutex_);
+        ended_.push_back(index);
+      }
+      semaphore_.Release();
+      return {};
+    });
+    return {};
+  }
+
+ private:
+  Semaphore& semaphore_;
+  std::mutex mutex_;
+  std::vector<size_t> ended_;
+  std::vector<Task> tasks_;  // joined first
+};
+
+}  // namespace
+
+Result<compressionEdits> compressionEditsFromBlobInfo(const BlobInfo& info) {
+  const std::string& type = info.MediaType;
+  if (type == manifest::kOciLayerType || type == manifest::kSchema2LayerType) {
+    return compressionEdits{.operation = LayerCompression::kDecompress};
+  }
+  if (type == manifest::kOciLayerGzipType || type == manifest::kSchema2LayerGzipType) {
+    return compressionEdits{.algorithm = &compression::Gzip};
+  }
+  if (type == manifest::kOciLayerZstdType) {
+    const auto toc = TRY(GetTOCDigest(info.Annotations));
+    return compressionEdits{.algorithm = toc ? &compression::ZstdChunked : &compression::Zstd};
+  }
+  return compressionEdits{};
+}
+
+BlobInfo updatedBlobInfoFromReuse(const BlobInfo& source, const ReusedBlob& reused) {
+  BlobInfo info = source;
+  info.Digest = reused.Digest;
+  info.Size = reused.Size;
+  info.URLs.clear();
+  info.CompressionOperation = reused.CompressionOperation;
+  info.CompressionAlgorithm = reused.CompressionAlgorithm;
+  // The type says how a layer was compressed before it was encrypted. What a cache took the ciphertext for
+  // must not change it.
+  if (isOciEncrypted(source.MediaType)) {
+    info.CompressionOperation = LayerCompression::kKeep;
+    info.CompressionAlgorithm = nullptr;
+  } else if (reused.Digest == source.Digest) {
+    if (info.CompressionOperation == LayerCompression::kKeep) {
+      info.CompressionOperation = source.CompressionOperation;
+    }
+    if (!info.CompressionAlgorithm) info.CompressionAlgorithm = source.CompressionAlgorithm;
+  }
+  for (const auto& [key, value] : reused.CompressionAnnotations) info.Annotations[key] = value;
+  return info;
+}
+
+Result<std::vector<const Algorithm*>> imageCopier::copyLayers(const Context& ctx) {
+  const Options& options = c.options;
+  std::vector<BlobInfo> layers = src->LayerInfos();
+  const auto replacements = TRY(src->LayerInfosForCopy(ctx));
+  const bool replaced = replacements && !std::ranges::equal(*replacements, layers, equal);
+  if (replaced) {
+    if (!cannotModifyManifestReason.empty()) {
+      return Errorf("Copying this image would require changing layer representation, which we cannot do: {}",
+                    Quote(cannotModifyManifestReason));
+    }
+    if (replacements->size() != layers.size()) {
+      return Errorf("the source has {} layers to copy for the {} layers of the manifest",
+                    replacements->size(), layers.size());
+    }
+    layers = *replacements;
+  }
+  const auto parsed = TRY(manifest::FromBlob(srcManifest.Manifest, srcManifest.MIMEType));
+  const std::vector<manifest::LayerInfo> manifest_layers = parsed->LayerInfos();
+  if (manifest_layers.size() != layers.size()) {
+    return Errorf("Internal error: {} layers in an image whose manifest has {}", layers.size(),
+                  manifest_layers.size());
+  }
+  const std::vector<bool> encrypt = TRY(layersToEncrypt(options.OciEncryptLayers, layers.size()));
+  const std::optional<reference::Named> source_reference = c.rawSource->Reference()->DockerReference();
+
+  const auto copyOne = [&](size_t i, progressPool& pool) -> Result<copiedBlob> {
+    const BlobInfo& layer = layers[i];
+    if (!options.DownloadForeignLayers && c.dest->AcceptsForeignLayerURLs() && !layer.URLs.empty()) {
+      if (diffIDsAreNeeded) return Errorf("getting DiffID for foreign layers is unimplemented");
+      LogDebug("Skipping foreign layer {} copy to {}", Quote(layer.Digest.String()),
+               c.dest->Reference()->Transport().Name());
+      return copiedBlob{.info = layer};
+    }
+    const blobRequest request{.toEncrypt = encrypt[i],
+                              .layerIndex = static_cast<int>(i),
+                              .emptyLayer = manifest_layers[i].EmptyLayer};
+    return copyLayer(ctx, layer, request, pool, source_reference);
+  };
+
+  std::vector<Result<copiedBlob>> results(layers.size());
+  Status started;
+  {
+    progressPool pool(c.progressOutput);
+    layerTasks tasks(*c.concurrentBlobCopiesSemaphore, layers.size());
+    for (size_t i = 0; i < layers.size() && started; ++i) {
+      started = tasks.Start(ctx, i, [&, i] { results[i] = copyOne(i, pool); });
+    }
+  }
+  TRY(started, "copying layer");
+
+  std::vector<BlobInfo> written;
+  std::vector<digest::Digest> diff_ids;
+  std::vector<const Algorithm*> algorithms;
+  for (Result<copiedBlob>& result : results) {
+    copiedBlob copied = TRY(std::move(result));
+    const Algorithm* algorithm = copied.info.CompressionAlgorithm;
+    if (algorithm && std::ranges::find(algorithms, algorithm) == algorithms.end()) {
+      algorithms.push_back(algorithm);
+    }
+    written.push_back(std::move(copied.info));
+    diff_ids.push_back(std::move(copied.diffID));
+  }
+  manifestUpdates.InformationOnly.LayerInfos = written;
+  if (diffIDsAreNeeded) manifestUpdates.InformationOnly.LayerDiffIDs = std::move(diff_ids);
+  if (replaced || layerDigestsDiffer(layers, written)) manifestUpdates.LayerInfos = std::move(written);
+  return algorithms;
+}
+
+Result<copiedBlob> imageCopier::copyLayer(const Context& ctx, BlobInfo layer, const blobRequest& asked,
+                                          progressPool& pool,
+                                          const std::optional<reference::Named>& source_reference) {
+  if (layer.CompressionOperation == LayerCompression::kKeep && !layer.CompressionAlgorithm) {
+    const compressionEdits edits = TRY(compressionEditsFromBlobInfo(layer));
+    layer.CompressionOperation = edits.operation;
+    layer.CompressionAlgorithm = edits.algorithm;
+  }
+  c.printCopyInfo("blob", layer);
+
+  blobRequest request = asked;
+  digest::Digest cached_diff_id;
+  if (diffIDsAreNeeded) {
+    cached_diff_id = c.blobInfoCache->UncompressedDigest(layer.Digest);
+    request.needsDiffID = cached_diff_id.Empty();
+  }
+  const bool encrypting_or_decrypting =
+      request.toEncrypt || (isOciEncrypted(layer.MediaType) && c.options.OciDecryptConfig);
+  if (!request.needsDiffID && !encrypting_or_decrypting) {
+    auto copied = TRY(reuseLayer(ctx, layer, request, pool, source_reference));
+    if (!copied) copied = TRY(pullLayerPartially(ctx, layer, request, pool));
+    if (copied) {
+      copied->diffID = cached_diff_id;
+      return std::move(*copied);
+    }
+  }
+
+  progressBar bar = TRY(createProgressBar(pool, false, layer, "blob", "done"));
+  Cancelable transfer(ctx);
+  BlobStream blob =
+      TRY(c.rawSource->GetBlob(transfer.Get(), layer, *c.blobInfoCache), "reading blob {}", layer.Digest);
+  if (layer.Size > 0) blob.Stream = std::make_unique<sizeLimitReader>(std::move(blob.Stream), layer);
+  const BlobInfo info{.Digest = layer.Digest,
+                      .Size = blob.Size,
+                      .Annotations = layer.Annotations,
+                      .MediaType = layer.MediaType};
+  copiedBlob copied = TRY(copyBlobFromStream(ctx, transfer, std::move(blob.Stream), info, request, bar));
+  if (request.needsDiffID) {
+    LogDebug("Computed DiffID {} for layer {}", copied.diffID, layer.Digest);
+    if (!encrypting_or_decrypting) {
+      c.blobInfoCache->RecordDigestUncompressedPair(layer.Digest, copied.diffID);
+    }
+  } else {
+    copied.diffID = cached_diff_id;
+  }
+  bar.mark100PercentComplete();
+  return copied;
+}
+
+Result<std::optional<copiedBlob>> imageCopier::reuseLayer(
+    const Context& ctx, const BlobInfo& layer, const blobRequest& request, progressPool& pool,
+    const std::optional<reference::Named>& source_reference) {
+  const bool can_change = src->CanChangeLayerCompression(layer.MediaType);
+  LogDebug("Checking if we can reuse blob {}: general substitution = {}, compression for MIME type {} = {}",
+           layer.Digest, canSubstituteBlobs, Quote(layer.MediaType), can_change);
+  const auto toc = TRY(GetTOCDigest(layer.Annotations));
+  std::vector<std::string> formats = {conversionPlan.preferredMIMEType};
+  formats.insert(formats.end(), conversionPlan.otherMIMETypeCandidates.begin(),
+                 conversionPlan.otherMIMETypeCandidates.end());
+  const TryReusingBlobOptions options{
+      .Cache = c.blobInfoCache,
+      .CanSubstitute = canSubstituteBlobs && can_change,
+      .EmptyLayer = request.emptyLayer,
+      .LayerIndex = request.layerIndex,
+      .SrcRef = source_reference,
+      .PossibleManifestFormats = std::move(formats),
+      .RequiredCompression = requireCompressionFormatMatch ? compressionFormat : nullptr,
+      .OriginalCompression = layer.CompressionAlgorithm,
+      .TOCDigest = toc.value_or(digest::Digest())};
+  const auto reused = TRY(c.dest->TryReusingBlobWithOptions(ctx, layer, options),
+                          "trying to reuse blob {} at destination", layer.Digest);
+  if (!reused) return std::optional<copiedBlob>();
+
+  LogDebug("Skipping blob {} (already present):", layer.Digest);
+  const BlobInfo shown{.Digest = reused->Digest, .Size = 0};
+  progressBar bar = TRY(createProgressBar(
+      pool, false, shown, "blob",
+      reused->MatchedByTOCDigest ? "skipped: already exists (found by TOC)" : "skipped: already exists"));
+  bar.mark100PercentComplete();
+  c.events.Send({.Event = ProgressEvent::kArtifactSkipped, .Artifact = layer});
+  return std::optional(copiedBlob{.info = updatedBlobInfoFromReuse(layer, *reused)});
+}
+
+Result<std::optional<copiedBlob>> imageCopier::pullLayerPartially(const Context& ctx, const BlobInfo& layer,
+                                                                  const blobRequest& request,
+                                                                  progressPool& pool) {
+  if (!c.rawSource->SupportsGetBlobAt() || !c.dest->SupportsPutBlobPartial()) {
+    return std::optional<copiedBlob>();
+  }
+  progressBar bar = TRY(createProgressBar(pool, true, layer, "blob", "done"));
+  blobChunkAccessorProxy accessor(*c.rawSource, bar);
+  const auto uploaded = c.dest->PutBlobPartial(
+      ctx, accessor, layer, {.Cache = c.blobInfoCache, .LayerIndex = request.layerIndex.value_or(0)});
+  if (!uploaded) {
+    LogDebug("Failed to retrieve partial blob: {}", uploaded.error());
+    bar.Abort(true);
+    return std::optional<copiedBlob>();
+  }
+  if (layer.Size != -1) {
+    bar.SetRefill(layer.Size - bar.Current());
+    bar.SetCurrent(layer.Size);
+  }
+  bar.mark100PercentComplete();
+  LogDebug("Retrieved partial blob {}", uploaded->Digest);
+  return std::optional(copiedBlob{.info = updatedBlobInfoFromUpload(layer, *uploaded)});
+}
+
+}  // namespace copy

@@ -1,0 +1,34 @@
+// The "docker" transport: images in container registries.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "image/types/types.h"
+
+namespace docker {
+
+const ImageTransport& Transport();
+
+// The name must have a tag or a digest, and not both.
+Result<ImageReferencePtr> NewReference(const reference::Named& name);
+// A repository alone, for images whose digest the writer learns only at the end. Such a reference can be
+// written but not read.
+Result<ImageReferencePtr> NewReferenceUnknownDigest(const reference::Named& name);
+
+// All tags of the reference's repository, in the registry's order. Fails for references of other transports.
+Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const SystemContext& sys,
+                                                   const ImageReference& ref);
+
+// Tries a user name and password against a registry ("host[:port]"). A refusal is an
+// ErrUnauthorizedForCredentials.
+Status CheckAuth(const Context& ctx, const SystemContext& sys, const std::string& username,
+                 const Secret& password, const std::string& registry);
+
+// The registry, or its token server, did not accept the credentials.
+struct ErrUnauthorizedForCredentials {
+  std::string cause;
+  std::string Message() const { return "unable to retrieve auth token: invalid username/password: " + cause; }
+};
+
+}  // namespace docker

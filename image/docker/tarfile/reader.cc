@@ -1,0 +1,251 @@
+// The archive is scanned once, from header to header without reading the content between them. From then on
+// every member is found without a search, and a layer is read from where it stands.
+#include "image/docker/tarfile/reader.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <future>
+
+#include "base/path.h"
+#include "base/task.h"
+#include "base/text.h"
+#include "image/compression/algorithm.h"
+#include "image/manifest/config.h"
+#include "image/manifest/manifest.h"
+
+namespace docker::tarfile {
+
+namespace {
+
+constexpr Sentinel kMissing{"file does not exist"};
+
+// Part of a file that others read as well.
+class Section : public ::Reader {
+ public:
+  Section(std::shared_ptr<FileReader> file, int64_t offset, int64_t size)
+      : file_(std::move(file)), offset_(offset), left_(size) {}
+
+  Result<size_t> Read(std::span<char> buffer) override {
+    if (left_ == 0) return 0;
+    const auto wanted = std::min<int64_t>(left_, static_cast<int64_t>(buffer.size()));
+    const size_t got = TRY(file_->ReadAt(buffer.first(static_cast<size_t>(wanted)), offset_));
+    if (got == 0) return ErrUnexpectedEnd;
+    offset_ += static_cast<int64_t>(got);
+    left_ -= static_cast<int64_t>(got);
+    return got;
+  }
+
+ private:
+  const std::shared_ptr<FileReader> file_;
+  int64_t offset_, left_;
+};
+
+}  // namespace
+
+// ---- Opening ----
+
+Result<std::unique_ptr<Reader>> Reader::FromFile(const SystemContext& sys, const std::string& path) {
+  const std::shared_ptr<FileReader> file = TRY(OpenFile(path), "opening file {}", Quote(path));
+  const bool seekable = lseek(file->Descriptor(), 0, SEEK_CUR) >= 0;
+  if (!seekable) return FromStream(sys, Borrow(*file));
+  auto plain =
+      TRY(compression::AutoDecompress(Borrow(*file)), "detecting compression for file {}", Quote(path));
+  if (!plain.was_compressed) return open(file, {});
+  return FromStream(sys, std::move(plain.stream));
+}
+
+Result<std::unique_ptr<Reader>> Reader::FromStream(const SystemContext& sys,
+                                                   std::unique_ptr<::Reader> stream) {
+  TemporaryFile temporary =
+      TRY(CreateBigFileTemp(sys.BigFilesTemporaryDir, "docker-tar"), "creating temporary file");
+  const auto plain = TRY(compression::AutoDecompress(std::move(stream)), "auto-decompressing input");
+  FunctionWriter writer([&](std::string_view data) { return WriteAll(temporary.Descriptor(), data); });
+  TRY(Copy(writer, *plain.stream), "copying contents to temporary file {}", Quote(temporary.Path()));
+  auto file = std::make_shared<FileReader>(temporary.TakeDescriptor(), temporary.Path());
+  return open(std::move(file), std::move(temporary));
+}
+
+Result<std::unique_ptr<Reader>> Reader::open(std::shared_ptr<FileReader> file,
+                                             std::optional<TemporaryFile> temporary) {
+  std::unique_ptr<Reader> reader(new Reader(std::move(file), std::move(temporary)));
+  reader->scan();
+  const std::string manifest = TRY(reader->ReadComponent("manifest.json", limits::kDockerArchiveManifest));
+  reader->manifest_ = TRY(json::Decode<std::vector<ManifestItem>>(manifest), "decoding tar manifest.json");
+  return reader;
+}
+
+Status Reader::Close() {
+  file_.reset();
+  if (!temporary_) return {};
+  const std::string path = temporary_->Keep();
+  temporary_.reset();
+  if (unlink(path.c_str())) return MakeSystemError(errno, "remove", path);
+  return {};
+}
+
+// ---- Members ----
+
+void Reader::scan() {
+  tar::ArchiveReader archive(static_cast<ReaderAt&>(*file_));
+  for (;;) {
+    const auto next = archive.Next();
+    if (!next) damaged_ = next.error();
+    if (!next || !*next) return;
+    const tar::Header& header = **next;
+    members_.try_emplace(path::Clean(header.Name), Member{.name = header.Name,
+                                                          .link = header.Linkname,
+                                                          .type = header.Typeflag,
+                                                          .offset = archive.ContentOffset(),
+                                                          .size = header.Size});
+  }
+}
+
+Result<const Reader::Member*> Reader::find(const std::string& path) const {
+  const auto found = members_.find(path::Clean(path));
+  if (found != members_.end()) return &found->second;
+  if (damaged_) return *damaged_;
+  return kMissing;
+}
+
+Result<Reader::Component> Reader::OpenComponent(const std::string& path) const {
+  if (!file_) return Errorf("Internal error: trying to read an already closed tarfile.Reader");
+  const Member* member = TRY(find(path));
+  if (member->type == tar::kSymlink) member = TRY(find(path::Join(path::Dir(path), member->link)));
+  if (member->type != tar::kRegular) {
+    return Errorf("Error reading tar archive component {}: not a regular file", Quote(member->name));
+  }
+  return Component{std::make_unique<Section>(file_, member->offset, member->size), member->size};
+}
+
+Result<std::string> Reader::ReadComponent(const std::string& path, int64_t limit) const {
+  const Component component = TRY(OpenComponent(path), "loading tar component {}", Quote(path));
+  return ReadAtMost(*component.stream, limit);
+}
+
+Result<Reader::Chosen> Reader::ChooseManifestItem(const std::optional<reference::Named>& ref,
+                                                  std::optional<size_t> source_index) const {
+  if (ref && source_index) {
+    return Errorf("Internal error: Cannot have both ref {} and source index @{}", ref->String(),
+                  *source_index);
+  }
+  if (ref) {
+    for (size_t i = 0; i < manifest_.size(); ++i) {
+      for (size_t tag = 0; tag < manifest_[i].RepoTags.size(); ++tag) {
+        const std::string& text = manifest_[i].RepoTags[tag];
+        const auto parsed = TRY(reference::ParseNormalizedNamed(text),
+                                "Invalid tag {} in manifest.json item @{}", Quote(text), i);
+        if (parsed.String() == ref->String()) return Chosen{&manifest_[i], tag};
+      }
+    }
+    return Errorf("Tag {} not found", Quote(ref->String()));
+  }
+  if (!source_index) {
+    if (manifest_.size() != 1) {
+      return Errorf("Unexpected tar manifest.json: expected 1 item, got {}", manifest_.size());
+    }
+    return Chosen{&manifest_[0], {}};
+  }
+  if (*source_index >= manifest_.size()) {
+    return Errorf("Invalid source index @{}, only {} manifest items available", *source_index,
+                  manifest_.size());
+  }
+  return Chosen{&manifest_[*source_index], {}};
+}
+
+// ---- One image ----
+
+Status Source::Close() { return close_archive_ ? archive_->Close() : Status(); }
+
+const Result<Source::Data>& Source::data() {
+  std::call_once(loaded_, [this] { data_ = load(); });
+  return *data_;
+}
+
+Result<Source::Data> Source::load() const {
+  const ManifestItem& item = *TRY(archive_->ChooseManifestItem(ref_, source_index_)).item;
+  std::string text = TRY(archive_->ReadComponent(item.Config, limits::kManifest));
+  const auto config =
+      TRY(json::Decode<manifest::Schema2Image>(text), "decoding tar config {}", Quote(item.Config));
+  if (!config.RootFS) return Errorf("Invalid image config (rootFS is not set): {}", Quote(item.Config));
+  Data data;
+  data.layers = TRY(prepareLayerData(item, config.RootFS->DiffIDs));
+  data.config_digest = digest::FromBytes(text);
+  data.config = std::move(text);
+  data.diff_ids = config.RootFS->DiffIDs;
+  return data;
+}
+
+Result<int64_t> Source::uncompressedSize(const std::string& path) const {
+  auto component = archive_->OpenComponent(path);
+  if (!component && component.error().Is(kMissing)) {
+    return Errorf("Some layer tarfiles are missing in the tarball");
+  }
+  if (!component) return component.error();
+  const auto plain = TRY(compression::AutoDecompress(std::move(component->stream)),
+                         "auto-decompressing {} to determine its size", Quote(path));
+  if (!plain.was_compressed) return component->size;
+  return TRY(Drain(*plain.stream), "reading {} to find its size", Quote(path));
+}
+
+Result<std::map<digest::Digest, Source::Layer>> Source::prepareLayerData(
+    const ManifestItem& item, const std::vector<digest::Digest>& diff_ids) const {
+  if (item.Layers.size() != diff_ids.size()) {
+    return Errorf("Inconsistent layer count: {} in manifest, {} in config", item.Layers.size(),
+                  diff_ids.size());
+  }
+  std::map<digest::Digest, Layer> layers;
+  std::map<std::string, Layer*> by_path;
+  for (size_t i = 0; i < diff_ids.size(); ++i) {
+    const std::string path = path::Clean(item.Layers[i]);
+    const auto [layer, is_new] = layers.try_emplace(diff_ids[i], Layer{path, -1});
+    if (!is_new) continue;  // the same layer again
+    if (!by_path.emplace(path, &layer->second).second) {
+      return Errorf("Layer tarfile {} used for two different DiffID values", Quote(path));
+    }
+  }
+  // Compressed layers are read to their end for it, so they share the cores.
+  std::vector<std::future<Result<int64_t>>> sizes;
+  for (const auto& [path, layer] : by_path) {
+    sizes.push_back(Pool::Shared().Submit([this, &path = path] { return uncompressedSize(path); }));
+  }
+  std::vector<Result<int64_t>> found;
+  for (auto& size : sizes) found.push_back(size.get());
+  auto next = found.begin();
+  for (const auto& [path, layer] : by_path) layer->size = TRY(*next++);
+  return layers;
+}
+
+Result<ManifestBlob> Source::GetManifest(const Context&, const InstanceDigest& instance) {
+  if (instance) return Errorf("Manifest lists are not supported by \"docker-daemon:\"");
+  if (!data()) return data().error();
+  const Data& image = *data();
+  // The digests are those of the uncompressed layers, as GetBlob serves them, but the usual type is the gzip
+  // one.
+  std::vector<manifest::Schema2Descriptor> layers;
+  for (const digest::Digest& diff_id : image.diff_ids) {
+    layers.push_back({manifest::kSchema2LayerGzipType, image.layers.at(diff_id).size, diff_id, {}});
+  }
+  const auto manifest = manifest::Schema2FromComponents(
+      {manifest::kSchema2ConfigType, static_cast<int64_t>(image.config.size()), image.config_digest, {}},
+      std::move(layers));
+  return ManifestBlob{TRY(manifest.Serialize()), manifest::kSchema2Type};
+}
+
+Result<BlobStream> Source::GetBlob(const Context&, const BlobInfo& info, BlobInfoCache&) {
+  if (!data()) return data().error();
+  const Data& image = *data();
+  if (info.Digest == image.config_digest) {
+    return BlobStream{std::make_unique<StringReader>(image.config),
+                      static_cast<int64_t>(image.config.size())};
+  }
+  const auto layer = image.layers.find(info.Digest);
+  if (layer == image.layers.end()) return Errorf("Unknown blob {}", info.Digest);
+  Reader::Component component = TRY(archive_->OpenComponent(layer->second.path));
+  auto plain = TRY(compression::AutoDecompress(std::move(component.stream)), "auto-decompressing blob {}",
+                   info.Digest);
+  return BlobStream{std::move(plain.stream), layer->second.size};
+}
+
+}  // namespace docker::tarfile

@@ -1,0 +1,225 @@
+#include "image/oci/archive/archive.h"
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "image/directory/explicit_path.h"
+#include "image/oci/layout/layout.h"
+#include "image/oci/names.h"
+#include "storage/archive/archive.h"
+
+namespace oci::archive {
+
+namespace {
+
+class ociArchiveTransport : public ImageTransport {
+ public:
+  std::string Name() const override { return "oci-archive"; }
+  Result<ImageReferencePtr> ParseReference(std::string_view text) const override {
+    const auto [path, image] = SplitPathAndImage(text);
+    return NewReference(path, image);
+  }
+  Status ValidatePolicyConfigurationScope(std::string_view scope) const override {
+    return ValidateScope(scope);
+  }
+};
+
+class ociArchiveReference : public ImageReference {
+ public:
+  ociArchiveReference(std::string file, std::string resolved_file, std::string image)
+      : file_(std::move(file)), resolved_file_(std::move(resolved_file)), image_(std::move(image)) {}
+
+  const ImageTransport& Transport() const override { return archive::Transport(); }
+  std::string StringWithinTransport() const override { return file_ + ":" + image_; }
+  std::optional<reference::Named> DockerReference() const override { return {}; }
+  std::string PolicyConfigurationIdentity() const override { return resolved_file_; }
+  std::vector<std::string> PolicyConfigurationNamespaces() const override {
+    std::vector<std::string> namespaces = directory::ParentDirectories(resolved_file_);
+    if (resolved_file_ != "/") namespaces.insert(namespaces.begin(), resolved_file_);
+    return namespaces;
+  }
+  Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
+                                                      const SystemContext& sys) const override;
+  Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context& ctx,
+                                                                const SystemContext& sys) const override;
+  Status DeleteImage(const Context&, const SystemContext&) const override {
+    return Errorf("Deleting images not implemented for oci: images");
+  }
+
+  const std::string& ResolvedFile() const { return resolved_file_; }
+  const std::string& Image() const { return image_; }
+
+ private:
+  const std::string file_;           // as the user typed it
+  const std::string resolved_file_;  // the same file, explicitly
+  const std::string image_;
+};
+
+// ---- The temporary layout ----
+
+struct TemporaryLayout {
+  TemporaryDirectory directory;
+  ImageReferencePtr reference;
+};
+
+Result<TemporaryLayout> createOCIRef(const SystemContext& sys, const std::string& image, bool unpacked) {
+  TemporaryDirectory directory =
+      TRY(MkDirBigFileTemp(sys.BigFilesTemporaryDir, "oci"), "creating temp directory");
+  auto reference = TRY(unpacked ? layout::NewUnpackedReference(directory.Path(), image)
+                                : layout::NewReference(directory.Path(), image));
+  return TemporaryLayout{std::move(directory), std::move(reference)};
+}
+
+// What to report after `cause`, when the temporary directory goes with it.
+Error afterCleanUp(const TemporaryLayout& layout, Error cause) {
+  const std::string& path = layout.directory.Path();
+  const Status removed = RemoveAll(path);
+  if (removed) return cause;
+  return Errorf("deleting temp directory {}: {}", Quote(path), Wrap(removed.error()));
+}
+
+Result<TemporaryLayout> createUntarTempDir(const SystemContext& sys, const ociArchiveReference& ref) {
+  const auto archive = OpenFile(ref.ResolvedFile());
+  if (!archive && IsNotExist(archive.error())) return Error::Of(ArchiveFileNotFoundError{ref.ResolvedFile()});
+  if (!archive) return archive.error();
+  TemporaryLayout layout = TRY(createOCIRef(sys, ref.Image(), true), "creating oci reference");
+  const std::string& path = layout.directory.Path();
+  if (const Status unpacked = storage::archive::Untar(**archive, path, {.NoLchown = true}); !unpacked) {
+    return afterCleanUp(layout, Errorf("untarring file {}: {}", Quote(path), Wrap(unpacked.error())));
+  }
+  return layout;
+}
+
+// An entry that cannot be packed is an error: an archive without it would be broken.
+Status tarDirectory(const std::string& directory, const std::string& archive) {
+  const auto stream = TRY(storage::archive::TarWithOptions(
+                              directory, {.ChownOpts = storage::idtools::IDPair{0, 0}, .Strict = true}),
+                          "retrieving stream of bytes from {}", Quote(directory));
+  const auto file = TRY(CreateFile(archive), "creating tar file {}", Quote(archive));
+  TRY(Copy(*file, *stream));
+  return file->Close();
+}
+
+// ---- Reading ----
+
+class ociArchiveImageSource : public ImageSource {
+ public:
+  ociArchiveImageSource(ImageReferencePtr reference, TemporaryLayout layout,
+                        std::unique_ptr<ImageSource> source)
+      : reference_(std::move(reference)), layout_(std::move(layout)), unpacked_(std::move(source)) {}
+  ImageReferencePtr Reference() const override { return reference_; }
+
+  Status Close() override {
+    const Status closed = unpacked_->Close();
+    if (const Status removed = RemoveAll(layout_.directory.Path()); !removed) {
+      LogDebug("error deleting tmp dir: {}", removed.error());
+    }
+    return closed;
+  }
+
+  Result<ManifestBlob> GetManifest(const Context& ctx, const InstanceDigest& instance) override {
+    return unpacked_->GetManifest(ctx, instance);
+  }
+  Result<BlobStream> GetBlob(const Context& ctx, const BlobInfo& info, BlobInfoCache& cache) override {
+    return unpacked_->GetBlob(ctx, info, cache);
+  }
+
+ private:
+  const ImageReferencePtr reference_;
+  const TemporaryLayout layout_;
+  const std::unique_ptr<ImageSource> unpacked_;
+};
+
+Result<std::unique_ptr<ImageSource>> ociArchiveReference::NewImageSource(const Context& ctx,
+                                                                         const SystemContext& sys) const {
+  TemporaryLayout layout = TRY(createUntarTempDir(sys, *this), "creating temp directory");
+  auto source = layout.reference->NewImageSource(ctx, sys);
+  if (!source) {
+    Error cause = source.error();
+    if (cause.As<layout::ImageNotFoundError>()) cause = Error::Of(ImageNotFoundError{image_});
+    return afterCleanUp(layout, std::move(cause));
+  }
+  return std::make_unique<ociArchiveImageSource>(shared_from_this(), std::move(layout), std::move(*source));
+}
+
+// ---- Writing ----
+
+class ociArchiveImageDestination : public ImageDestination {
+ public:
+  ociArchiveImageDestination(std::shared_ptr<const ociArchiveReference> reference, TemporaryLayout layout,
+                             std::unique_ptr<ImageDestination> destination)
+      : ImageDestination(oneBlobAtATime(destination->GetProperties())),
+        reference_(std::move(reference)),
+        layout_(std::move(layout)),
+        unpacked_(std::move(destination)) {}
+  ImageReferencePtr Reference() const override { return reference_; }
+
+  Status Close() override {
+    const Status closed = unpacked_->Close();
+    if (const Status removed = RemoveAll(layout_.directory.Path()); !removed) {
+      LogDebug("Error deleting temporary directory: {}", removed.error());
+    }
+    return closed;
+  }
+
+  Result<UploadedBlob> PutBlobWithOptions(const Context& ctx, Reader& stream, const BlobInfo& info,
+                                          const PutBlobOptions& options) override {
+    return unpacked_->PutBlobWithOptions(ctx, stream, info, options);
+  }
+  Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context& ctx, const BlobInfo& info,
+                                                              const TryReusingBlobOptions& options) override {
+    return unpacked_->TryReusingBlobWithOptions(ctx, info, options);
+  }
+  Status PutManifest(const Context& ctx, std::string_view manifest, const InstanceDigest& instance) override {
+    return unpacked_->PutManifest(ctx, manifest, instance);
+  }
+
+  Status Commit(const Context& ctx, UnparsedImage& top_level) override {
+    TRY(unpacked_->Commit(ctx, top_level), "storing image {}", Quote(reference_->Image()));
+    return tarDirectory(layout_.directory.Path(), reference_->ResolvedFile());
+  }
+
+ private:
+  static Properties oneBlobAtATime(Properties properties) {
+    properties.HasThreadSafePutBlob = false;
+    return properties;
+  }
+
+  const std::shared_ptr<const ociArchiveReference> reference_;
+  const TemporaryLayout layout_;
+  const std::unique_ptr<ImageDestination> unpacked_;
+};
+
+Result<std::unique_ptr<ImageDestination>> ociArchiveReference::NewImageDestination(
+    const Context& ctx, const SystemContext& sys) const {
+  TemporaryLayout layout = TRY(createOCIRef(sys, image_, false), "creating oci reference");
+  auto destination = layout.reference->NewImageDestination(ctx, sys);
+  if (!destination) return afterCleanUp(layout, destination.error());
+  return std::make_unique<ociArchiveImageDestination>(
+      std::static_pointer_cast<const ociArchiveReference>(shared_from_this()), std::move(layout),
+      std::move(*destination));
+}
+
+}  // namespace
+
+std::string ImageNotFoundError::Message() const {
+  return fmt::format("no descriptor found for reference {}", Quote(image));
+}
+
+std::string ArchiveFileNotFoundError::Message() const {
+  return fmt::format("archive file not found: {}", Quote(path));
+}
+
+const ImageTransport& Transport() {
+  static const ociArchiveTransport transport;
+  return transport;
+}
+
+Result<ImageReferencePtr> NewReference(const std::string& file, const std::string& image) {
+  std::string resolved = TRY(directory::ResolvePathToFullyExplicit(file));
+  TRY(ValidateOCIPath(file));
+  TRY(ValidateImageName(image));
+  return std::make_shared<ociArchiveReference>(file, std::move(resolved), image);
+}
+
+}  // namespace oci::archive

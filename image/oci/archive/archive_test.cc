@@ -1,0 +1,86 @@
+#include "image/oci/archive/archive.h"
+
+#include <gtest/gtest.h>
+
+#include "base/file.h"
+#include "base/text.h"
+#include "image/manifest/manifest.h"
+#include "image/oci/layout/layout.h"
+#include "image/testing/images.h"
+#include "tests/shell.h"
+
+namespace oci::archive {
+namespace {
+
+using image_testing::MakeImage;
+
+class OciArchiveTest : public testing::Test {
+ protected:
+  OciArchiveTest() { sys_.BigFilesTemporaryDir = temporary_.path + "/big"; }
+  void SetUp() override { ASSERT_TRUE(MkdirAll(sys_.BigFilesTemporaryDir, 0755)); }
+  void TearDown() override { EXPECT_EQ(Shell("ls " + sys_.BigFilesTemporaryDir), ""); }
+  std::string ReadError(const std::string& image) const {
+    const auto read = image_testing::Read(**NewReference(path_, image), sys_);
+    return read ? "" : read.error().Message();
+  }
+
+  TempDir temporary_;
+  const std::string path_ = temporary_.File("image.tar");
+  SystemContext sys_;
+};
+
+TEST_F(OciArchiveTest, RoundTrip) {
+  const auto image = MakeImage(manifest::kOciManifestType, {"one", "two"});
+  const auto reference = Transport().ParseReference(path_ + ":app:1.0");
+  const auto abandoned = (*reference)->NewImageDestination({}, sys_);
+  ASSERT_TRUE(image_testing::Put(**abandoned, image) && (*abandoned)->Close());
+  EXPECT_FALSE(std::filesystem::exists(path_));
+  for (int i = 0; i < 2; ++i) ASSERT_TRUE(image_testing::Write(**reference, image, sys_));
+
+  EXPECT_EQ(Shell("tar --numeric-owner -tvf " + path_ + " | grep -vc ' 0/0 ' || true"), "0\n");
+  EXPECT_EQ(Shell("tar -tf " + path_ + " | grep -v blobs/sha256/."),
+            "blobs/\nblobs/sha256/\nindex.json\noci-layout\n");
+  Shell("gzip -k " + path_ + " && mv " + path_ + ".gz " + path_);
+  for (const char* name : {"", "app:1.0"}) EXPECT_EQ(ReadError(name), "");
+  const auto missing = (*NewReference(path_, "b"))->NewImageSource({}, sys_);
+  EXPECT_TRUE(missing.error().As<ImageNotFoundError>() && !missing.error().As<layout::ImageNotFoundError>());
+}
+
+TEST_F(OciArchiveTest, MissingFile) {
+  const auto source = (*NewReference(path_, ""))->NewImageSource({}, sys_);
+  EXPECT_EQ(source.error().Message(), "creating temp directory: archive file not found: " + Quote(path_));
+  EXPECT_TRUE(source.error().As<ArchiveFileNotFoundError>());
+}
+
+// What an archive can do to whoever opens it: show files of this machine as parts of an image, or make the
+// reader wait for ever.
+TEST_F(OciArchiveTest, HostileArchives) {
+  const std::string canary = temporary_.Write("canary", R"({"schemaVersion":2,"secret":"canary"})");
+  const std::string hex(64, 'a');
+  const std::string index =
+      R"({"schemaVersion":2,"manifests":[{"mediaType":"application/vnd.oci.image.manifest.v1+json",)"
+      R"("digest":"sha256:)" +
+      hex + R"(","size":1}]})";
+  for (const std::string& make :
+       {"ln -s " + canary + " blob", "ln -s ../../../../../../../../../.." + canary + " blob",
+        std::string("mkfifo blob"), std::string("head -c 5000000 /dev/zero > blob"),
+        std::string("mkdir blob")}) {
+    TempDir layout;
+    layout.Write("index.json", index);
+    Shell("cd " + layout.path + "; mkdir -p blobs/sha256; cd blobs/sha256; " + make + "; mv blob " + hex +
+          "; tar -C ../.. -cf " + path_ + " .");
+    const auto source = (*NewReference(path_, ""))->NewImageSource({}, sys_);
+    if (!source) continue;  // refused while it was unpacked
+    const auto manifest = (*source)->GetManifest({}, {});
+    EXPECT_FALSE(manifest) << make << ": " << manifest->Manifest;
+    ASSERT_TRUE((*source)->Close());
+  }
+}
+
+TEST_F(OciArchiveTest, FailedPackingIsReported) {
+  const auto image = MakeImage(manifest::kOciManifestType, {std::string(1 << 20, 'x')});
+  EXPECT_FALSE(image_testing::Write(**NewReference("/dev/full", ""), image, sys_));
+}
+
+}  // namespace
+}  // namespace oci::archive

@@ -1,0 +1,89 @@
+#include "image/oci/layout/files.h"
+
+#include <sys/stat.h>
+
+#include <cstdlib>
+
+#include "base/json.h"
+#include "base/path.h"
+#include "base/text.h"
+#include "image/manifest/manifest.h"
+#include "image/oci/layout/layout.h"
+
+namespace oci::layout {
+
+namespace {
+
+constexpr char kIndexFile[] = "index.json";
+constexpr char kBlobDirectory[] = "blobs";
+
+std::string blobName(const digest::Digest& digest) {
+  return path::Join(digest.Algorithm(), digest.Encoded());
+}
+
+}  // namespace
+
+std::string ImageNotFoundError::Message() const {
+  return fmt::format("no descriptor found for reference {}", Quote(image));
+}
+
+std::string Files::IndexPath() const { return path::Join(directory_, kIndexFile); }
+
+Result<std::string> Files::BlobPath(const digest::Digest& digest) const {
+  TRY(digest.Validate(), "unexpected digest reference {}", digest);
+  if (!shared_blobs_.empty()) return path::Join(shared_blobs_, blobName(digest));
+  return path::Join(directory_, kBlobDirectory, blobName(digest));
+}
+
+Result<std::unique_ptr<FileReader>> Files::open(const std::string& path, const std::string& name) const {
+  if (!unpacked_) return OpenFile(path);
+  const Fd root = TRY(Open(directory_, O_PATH | O_DIRECTORY));
+  return std::make_unique<FileReader>(TRY(OpenRegularInRoot(root.Get(), name)), path);
+}
+
+Result<manifest::ImageIndex> Files::ReadIndex() const {
+  const auto file = TRY(open(IndexPath(), kIndexFile));
+  return json::DecodeFirst<manifest::ImageIndex>(TRY(ReadAtMost(*file, limits::kOCILayoutIndex)));
+}
+
+Result<std::unique_ptr<FileReader>> Files::OpenBlob(const digest::Digest& digest) const {
+  const std::string path = TRY(BlobPath(digest));
+  if (!shared_blobs_.empty()) return OpenFile(path);
+  return open(path, path::Join(kBlobDirectory, blobName(digest)));
+}
+
+Result<std::string> Files::ReadManifest(const digest::Digest& digest) const {
+  return ReadAtMost(*TRY(OpenBlob(digest)), limits::kManifest);
+}
+
+Status Files::WriteIndex(std::string_view text) const {
+  const std::string path = IndexPath();
+  const std::unique_ptr<char, decltype(&std::free)> target(realpath(path.c_str(), nullptr), &std::free);
+  struct stat status;
+  if (target && stat(target.get(), &status) == 0) {
+    return AtomicWriteFile(target.get(), text, status.st_mode & 07777);
+  }
+  if (errno != ENOENT) return MakeSystemError(errno, "stat", path);
+  return AtomicWriteFile(path, text, 0644);
+}
+
+Result<Entry> ChooseEntry(const manifest::ImageIndex& index, const std::string& image) {
+  const std::vector<manifest::Descriptor> none;
+  const auto& entries = index.Manifests ? *index.Manifests : none;
+  if (image.empty()) {
+    if (entries.size() != 1) return Errorf("more than one image in oci, choose an image");
+    return Entry{entries[0], 0};
+  }
+  std::vector<std::string> unsupported;
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const auto name = entries[i].Annotations.find(kImageNameAnnotation);
+    if (name == entries[i].Annotations.end() || name->second != image) continue;
+    const std::string& type = entries[i].MediaType;
+    if (type == manifest::kOciManifestType || type == manifest::kOciIndexType) return Entry{entries[i], i};
+    unsupported.push_back(Quote(type));
+  }
+  if (unsupported.empty()) return Error::Of(ImageNotFoundError{image});
+  return Errorf("reference {} matches unsupported manifest MIME types {}", Quote(image), Plain(unsupported));
+}
+
+}  // namespace oci::layout

@@ -1,0 +1,52 @@
+// The files of one layout, for its source, its destination and the deletion of images.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/digest.h"
+#include "base/file.h"
+#include "image/manifest/oci_types.h"
+
+namespace oci::layout {
+
+inline constexpr char kImageNameAnnotation[] = "org.opencontainers.image.ref.name";
+
+struct Entry {
+  manifest::Descriptor descriptor;
+  size_t position;  // in the index
+};
+
+class Files {
+ public:
+  // `shared_blobs`: where the blobs are instead, unless it is empty. `unpacked`: see NewUnpackedReference.
+  Files(std::string directory, std::string shared_blobs, bool unpacked = false)
+      : directory_(std::move(directory)), shared_blobs_(std::move(shared_blobs)), unpacked_(unpacked) {}
+
+  const std::string& Directory() const { return directory_; }
+  std::string IndexPath() const;
+  Result<std::string> BlobPath(const digest::Digest& digest) const;
+
+  Result<manifest::ImageIndex> ReadIndex() const;
+  Result<std::unique_ptr<FileReader>> OpenBlob(const digest::Digest& digest) const;
+  Result<std::string> ReadManifest(const digest::Digest& digest) const;
+
+  // The index is replaced in one step, also behind a symbolic link, and keeps its mode.
+  Status WriteIndex(std::string_view text) const;
+
+ private:
+  Result<std::unique_ptr<FileReader>> open(const std::string& path, const std::string& name) const;
+
+  const std::string directory_, shared_blobs_;
+  const bool unpacked_;
+};
+
+// The entry that a reference means.
+Result<Entry> ChooseEntry(const manifest::ImageIndex& index, const std::string& image);
+
+Status DeleteImage(const Files& files, const std::string& image);
+
+}  // namespace oci::layout

@@ -1,0 +1,293 @@
+#include "image/oci/layout/layout.h"
+
+#include <sys/stat.h>
+
+#include "base/http.h"
+#include "base/json.h"
+#include "base/path.h"
+#include "base/text.h"
+#include "image/directory/explicit_path.h"
+#include "image/helpers/blobs.h"
+#include "image/manifest/manifest.h"
+#include "image/oci/layout/files.h"
+#include "image/oci/names.h"
+
+namespace oci::layout {
+
+namespace {
+
+struct LayoutVersion {
+  std::string version = "1.0.0";
+  static constexpr auto JsonFields() {
+    return std::tuple(json::Field("imageLayoutVersion", &LayoutVersion::version));
+  }
+};
+
+class ociTransport : public ImageTransport {
+ public:
+  std::string Name() const override { return "oci"; }
+  Result<ImageReferencePtr> ParseReference(std::string_view text) const override {
+    const auto [path, image] = SplitPathAndImage(text);
+    return NewReference(path, image);
+  }
+  Status ValidatePolicyConfigurationScope(std::string_view scope) const override {
+    return ValidateScope(scope);
+  }
+};
+
+class ociReference : public ImageReference {
+ public:
+  ociReference(std::string directory, std::string resolved_directory, std::string image, bool unpacked)
+      : directory_(std::move(directory)),
+        resolved_directory_(std::move(resolved_directory)),
+        image_(std::move(image)),
+        unpacked_(unpacked) {}
+
+  const ImageTransport& Transport() const override { return layout::Transport(); }
+  std::string StringWithinTransport() const override { return directory_ + ":" + image_; }
+  std::optional<reference::Named> DockerReference() const override { return {}; }
+  std::string PolicyConfigurationIdentity() const override { return resolved_directory_; }
+  std::vector<std::string> PolicyConfigurationNamespaces() const override {
+    std::vector<std::string> namespaces = directory::ParentDirectories(resolved_directory_);
+    if (resolved_directory_ != "/") namespaces.insert(namespaces.begin(), resolved_directory_);
+    return namespaces;
+  }
+  Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&,
+                                                      const SystemContext& sys) const override;
+  Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,
+                                                                const SystemContext& sys) const override;
+  Status DeleteImage(const Context&, const SystemContext& sys) const override {
+    return layout::DeleteImage(FilesFor(sys), image_);
+  }
+
+  const std::string& Image() const { return image_; }
+  Files FilesFor(const SystemContext& sys) const {
+    return Files(directory_, sys.OCISharedBlobDirPath, unpacked_);
+  }
+
+ private:
+  const std::string directory_;           // as the user typed it; every file is found below it
+  const std::string resolved_directory_;  // the same directory, explicitly
+  const std::string image_;
+  const bool unpacked_;
+};
+
+// ---- Reading ----
+
+class ociImageSource : public ImageSource {
+ public:
+  ociImageSource(std::shared_ptr<const ociReference> ref, Files files, manifest::ImageIndex index,
+                 manifest::Descriptor descriptor, http::Options options)
+      : ref_(std::move(ref)),
+        files_(std::move(files)),
+        index_(std::move(index)),
+        descriptor_(std::move(descriptor)),
+        client_(std::move(options)) {}
+  ImageReferencePtr Reference() const override { return ref_; }
+  Status Close() override {
+    client_.CloseIdle();
+    return {};
+  }
+
+  Result<ManifestBlob> GetManifest(const Context&, const InstanceDigest& instance) override {
+    const digest::Digest digest = instance.value_or(descriptor_.Digest);
+    std::string type = instance ? typeInIndex(digest) : descriptor_.MediaType;
+    std::string manifest = TRY(files_.ReadManifest(digest));
+    if (type.empty()) type = manifest::GuessMIMEType(manifest);
+    return ManifestBlob{std::move(manifest), std::move(type)};
+  }
+
+  Result<BlobStream> GetBlob(const Context& ctx, const BlobInfo& info, BlobInfoCache&) override {
+    if (!info.URLs.empty()) {
+      BlobStream external = TRY(getExternalBlob(ctx, info.URLs));
+      if (external.Stream) return external;
+    }
+    auto file = TRY(files_.OpenBlob(info.Digest));
+    const int64_t size = TRY(file->Size());
+    return BlobStream{std::move(file), size};
+  }
+
+ private:
+  std::string typeInIndex(const digest::Digest& digest) const {
+    if (index_.Manifests) {
+      for (const auto& entry : *index_.Manifests) {
+        if (entry.Digest == digest) return entry.MediaType;
+      }
+    }
+    return "";
+  }
+
+  // A layer that may not be handed on, from the first address that has it. No stream when no address is one
+  // that we speak to: the layout may hold the layer itself.
+  Result<BlobStream> getExternalBlob(const Context& ctx, const std::vector<std::string>& urls) {
+    Error failures("failed fetching external blob from all urls");
+    bool tried = false;
+    for (const std::string& text : urls) {
+      auto url = Url::Parse(text);
+      if (!url || (url->scheme != "http" && url->scheme != "https")) continue;
+      tried = true;
+      auto response = client_.Send(ctx, {.url = std::move(*url)});
+      if (!response) {
+        failures = Errorf("fetching {} failed {}: {}", Quote(text), response.error(), Wrap(failures));
+      } else if (response->status != 200) {
+        failures = Errorf("fetching {} failed, response code not 200: {}", Quote(text), Wrap(failures));
+      } else {
+        const int64_t size = response->ContentLength();
+        return BlobStream{std::move(response->body), size};
+      }
+    }
+    if (tried) return failures;
+    return BlobStream{};
+  }
+
+  const std::shared_ptr<const ociReference> ref_;
+  const Files files_;
+  const manifest::ImageIndex index_;
+  const manifest::Descriptor descriptor_;
+  http::Client client_;  // for layers that live elsewhere
+};
+
+// ---- Writing ----
+
+Status ensureDirectory(const std::string& path) {
+  if (Exists(path)) return {};
+  return MkdirAll(path, 0755);
+}
+
+// The entry replaces an unnamed one of the same manifest. An older image of its name loses the name, not its
+// place.
+void addManifest(manifest::ImageIndex& index, manifest::Descriptor entry) {
+  if (!index.Manifests) index.Manifests.emplace();
+  const auto name_of = [](const manifest::Descriptor& d) {
+    const auto name = d.Annotations.find(kImageNameAnnotation);
+    return name == d.Annotations.end() ? "" : name->second;
+  };
+  if (const std::string name = name_of(entry); !name.empty()) {
+    for (auto& older : *index.Manifests) {
+      if (name_of(older) != name) continue;
+      older.Annotations.erase(kImageNameAnnotation);
+      break;
+    }
+  }
+  for (auto& older : *index.Manifests) {
+    if (older.Digest == entry.Digest && name_of(older).empty()) {
+      older = std::move(entry);
+      return;
+    }
+  }
+  index.Manifests->push_back(std::move(entry));
+}
+
+class ociImageDestination : public ImageDestination {
+ public:
+  ociImageDestination(Properties properties, std::shared_ptr<const ociReference> ref, Files files,
+                      manifest::ImageIndex index)
+      : ImageDestination(std::move(properties)),
+        ref_(std::move(ref)),
+        files_(std::move(files)),
+        index_(std::move(index)) {}
+  ImageReferencePtr Reference() const override { return ref_; }
+
+  Result<UploadedBlob> PutBlobWithOptions(const Context&, Reader& stream, const BlobInfo& info,
+                                          const PutBlobOptions&) override {
+    return helpers::StoreBlobFile(stream, info, files_.Directory(), "oci-put-blob",
+                                  [this](const digest::Digest& digest) { return newBlobPath(digest); });
+  }
+
+  Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context&, const BlobInfo& info,
+                                                              const TryReusingBlobOptions& options) override {
+    if (!OriginalCandidateMatchesTryReusingBlobOptions(options)) return std::optional<ReusedBlob>();
+    return helpers::FindBlobFile(info,
+                                 [this](const digest::Digest& digest) { return files_.BlobPath(digest); });
+  }
+
+  Status PutManifest(const Context&, std::string_view manifest, const InstanceDigest& instance) override {
+    const digest::Digest digest = instance ? *instance : TRY(manifest::Digest(manifest));
+    TRY(AtomicWriteFile(TRY(newBlobPath(digest)), manifest, 0644));
+    if (instance) return {};
+    manifest::Descriptor entry;
+    entry.MediaType = manifest::GuessMIMEType(manifest);
+    entry.Digest = digest;
+    entry.Size = static_cast<int64_t>(manifest.size());
+    if (!ref_->Image().empty()) entry.Annotations[kImageNameAnnotation] = ref_->Image();
+    addManifest(index_, std::move(entry));
+    return {};
+  }
+
+  Status Commit(const Context&, UnparsedImage&) override {
+    TRY(AtomicWriteFile(path::Join(files_.Directory(), "oci-layout"), json::Encode(LayoutVersion()), 0644));
+    return files_.WriteIndex(json::Encode(index_));
+  }
+
+ private:
+  Result<std::string> newBlobPath(const digest::Digest& digest) const {
+    std::string path = TRY(files_.BlobPath(digest));
+    TRY(ensureDirectory(path::Dir(path)));
+    return path;
+  }
+
+  const std::shared_ptr<const ociReference> ref_;
+  const Files files_;
+  manifest::ImageIndex index_;  // written by Commit
+};
+
+// ---- Opening ----
+
+Result<std::unique_ptr<ImageSource>> ociReference::NewImageSource(const Context&,
+                                                                  const SystemContext& sys) const {
+  http::Options options;
+  options.tls.cipher_suites = http::RegistryCipherSuites();
+  Files files = FilesFor(sys);
+  manifest::ImageIndex index = TRY(files.ReadIndex());
+  Entry entry = TRY(ChooseEntry(index, image_));
+  return std::make_unique<ociImageSource>(std::static_pointer_cast<const ociReference>(shared_from_this()),
+                                          std::move(files), std::move(index), std::move(entry.descriptor),
+                                          std::move(options));
+}
+
+Result<std::unique_ptr<ImageDestination>> ociReference::NewImageDestination(const Context&,
+                                                                            const SystemContext& sys) const {
+  Files files = FilesFor(sys);
+  manifest::ImageIndex index{.SchemaVersion = 2};
+  if (const Status present = Exists(files.IndexPath()); present || !IsNotExist(present.error())) {
+    index = TRY(files.ReadIndex());
+  }
+  TRY(ensureDirectory(directory_));
+  TRY(ensureDirectory(path::Join(directory_, "blobs")));
+
+  ImageDestination::Properties properties;
+  properties.SupportedManifestMIMETypes = {manifest::kOciManifestType, manifest::kOciIndexType};
+  properties.DesiredLayerCompression =
+      sys.OCIAcceptUncompressedLayers ? LayerCompression::kKeep : LayerCompression::kCompress;
+  properties.AcceptsForeignLayerURLs = true;
+  properties.HasThreadSafePutBlob = true;
+  properties.NoSignatures = "Pushing signatures for OCI images is not supported";
+  return std::make_unique<ociImageDestination>(
+      std::move(properties), std::static_pointer_cast<const ociReference>(shared_from_this()),
+      std::move(files), std::move(index));
+}
+
+Result<ImageReferencePtr> newReference(const std::string& directory, const std::string& image,
+                                       bool unpacked) {
+  std::string resolved = TRY(directory::ResolvePathToFullyExplicit(directory));
+  TRY(ValidateOCIPath(directory));
+  TRY(ValidateImageName(image));
+  return std::make_shared<ociReference>(directory, std::move(resolved), image, unpacked);
+}
+
+}  // namespace
+
+const ImageTransport& Transport() {
+  static const ociTransport transport;
+  return transport;
+}
+
+Result<ImageReferencePtr> NewReference(const std::string& directory, const std::string& image) {
+  return newReference(directory, image, false);
+}
+
+Result<ImageReferencePtr> NewUnpackedReference(const std::string& directory, const std::string& image) {
+  return newReference(directory, image, true);
+}
+
+}  // namespace oci::layout

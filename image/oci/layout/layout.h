@@ -1,0 +1,29 @@
+// The "oci" transport: a directory in the OCI image layout, which holds any number of images. Blobs and
+// manifests are files named by their digest; "index.json" lists the images, told apart by a name in their
+// annotations.
+//
+// Images share blobs, so deleting one removes only what no other image of the layout uses. Several writers of
+// one layout do not wait for each other: the last Commit wins.
+#pragma once
+
+#include <string>
+
+#include "image/types/types.h"
+
+namespace oci::layout {
+
+const ImageTransport& Transport();
+
+// Without an image name: the only image of the layout, or a new one without a name.
+Result<ImageReferencePtr> NewReference(const std::string& directory, const std::string& image);
+
+// For a layout that was unpacked from an archive: links and special files in it never lead a reader outside
+// of the directory or make it wait.
+Result<ImageReferencePtr> NewUnpackedReference(const std::string& directory, const std::string& image);
+
+struct ImageNotFoundError {
+  std::string image;
+  std::string Message() const;
+};
+
+}  // namespace oci::layout

@@ -1,0 +1,272 @@
+#include "image/tarball/tarball.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/codec.h"
+#include "base/file.h"
+#include "base/text.h"
+#include "image/manifest/manifest.h"
+#include "image/manifest/oci_types.h"
+
+namespace tarball {
+
+namespace {
+
+constexpr char kSeparator[] = ":";
+constexpr char kStandardInput[] = "-";
+constexpr char kDefaultComment[] = "imported from tarball";
+
+class tarballTransport : public ImageTransport {
+ public:
+  std::string Name() const override { return "tarball"; }
+  Result<ImageReferencePtr> ParseReference(std::string_view text) const override {
+    std::vector<std::string> paths = Split(text, kSeparator);
+    std::string input;
+    bool input_read = false;
+    for (const std::string& path : paths) {
+      if (path != kStandardInput) {
+        if (const auto file = OpenFile(path); !file)
+          return Errorf("error opening {}: {}", Quote(path), file.error());
+      } else if (!input_read) {
+        FileReader reader(TRY(Duplicate(STDIN_FILENO)), "stdin");
+        StringWriter buffer;
+        if (const auto size = Copy(buffer, reader); !size)
+          return Errorf("error buffering stdin: {}", size.error());
+        input = std::move(buffer.text);
+        input_read = true;
+      }
+    }
+    return TRY(NewReference(std::move(paths), std::move(input)));
+  }
+  Status ValidatePolicyConfigurationScope(std::string_view) const override {
+    return Errorf("tarball: does not support any scopes except the default \"\" one");
+  }
+};
+
+// ---- One layer ----
+
+struct Layer {
+  digest::Digest digest, diff_id;
+  int64_t size;
+  Time time;
+  const char* media_type;
+};
+
+// Reads a borrowed string at any position.
+class StringAt : public ReaderAt {
+ public:
+  explicit StringAt(const std::string& text) : text_(text) {}
+  Result<size_t> ReadAt(std::span<char> buffer, int64_t offset) override {
+    const auto begin = std::min(static_cast<size_t>(offset), text_.size());
+    return text_.copy(buffer.data(), buffer.size(), begin);
+  }
+
+ private:
+  const std::string& text_;
+};
+
+// From the start of a borrowed file.
+class FromStart : public Reader {
+ public:
+  explicit FromStart(ReaderAt& file) : file_(file) {}
+  Result<size_t> Read(std::span<char> buffer) override {
+    const size_t got = TRY(file_.ReadAt(buffer, offset_));
+    offset_ += static_cast<int64_t>(got);
+    return got;
+  }
+
+ private:
+  ReaderAt& file_;
+  int64_t offset_ = 0;
+};
+
+// Hashes what is written to it on a thread of its own.
+std::unique_ptr<Writer> hashBeside(digest::Hasher& hasher) {
+  return Consume({}, [&hasher](const Context&, Reader& reader) -> Status {
+    FunctionWriter writer([&hasher](std::string_view data) -> Status {
+      hasher.Update(data);
+      return {};
+    });
+    TRY(Copy(writer, reader));
+    return {};
+  });
+}
+
+// Completes the digests and the type. Reading with inflating, and both digests, run side by side.
+Status inspect(ReaderAt& content, Layer& layer) {
+  digest::Hasher compressed, plain;
+  const auto compressed_writer = hashBeside(compressed);
+  auto stream = std::make_unique<TeeReader>(std::make_unique<FromStart>(content), [&](std::string_view data) {
+    return compressed_writer->Write(data);
+  });
+  // What has no gzip header is taken for a plain archive, whatever it is.
+  const bool gzip = codec::Decompress(codec::Format::kGzip, std::make_unique<FromStart>(content)).has_value();
+  if (gzip) {
+    const auto plain_writer = hashBeside(plain);
+    const auto inflated = TRY(codec::Decompress(codec::Format::kGzip, Borrow(*stream)));
+    TRY(Copy(*plain_writer, *inflated));
+    TRY(plain_writer->Close());
+  }
+  TRY(Drain(*stream));
+  TRY(compressed_writer->Close());
+  layer.digest = compressed.Sum();
+  layer.diff_id = gzip ? plain.Sum() : layer.digest;
+  layer.media_type = gzip ? manifest::kOciLayerGzipType : manifest::kOciLayerType;
+  return {};
+}
+
+Result<Layer> inspectFile(const std::string& path) {
+  const auto file = TRY(OpenFile(path));
+  struct stat status;
+  if (fstat(file->Descriptor(), &status)) {
+    return Errorf("error reading size of {}: {}", Quote(path), Wrap(MakeSystemError(errno, "stat", path)));
+  }
+  Layer layer;
+  layer.size = status.st_size;
+  layer.time = Time::FromUnix(status.st_mtim.tv_sec, static_cast<int32_t>(status.st_mtim.tv_nsec)).Local();
+  if (const Status read = inspect(*file, layer); !read)
+    return Errorf("error reading {}: {}", Quote(path), read.error());
+  return layer;
+}
+
+Result<Layer> inspectInput(const std::string& content) {
+  Layer layer;
+  layer.size = static_cast<int64_t>(content.size());
+  layer.time = Time::Now();
+  StringAt reader(content);
+  if (const Status read = inspect(reader, layer); !read) {
+    return Errorf("error reading {}: {}", Quote(kStandardInput), read.error());
+  }
+  return layer;
+}
+
+// ---- The source ----
+
+struct tarballBlob {
+  std::shared_ptr<const std::string> contents;  // null for a file
+  std::string filename;
+  int64_t size;
+};
+
+class SharedStringReader : public Reader {
+ public:
+  explicit SharedStringReader(std::shared_ptr<const std::string> text) : text_(std::move(text)) {}
+  Result<size_t> Read(std::span<char> buffer) override {
+    const size_t got = text_->copy(buffer.data(), buffer.size(), position_);
+    position_ += got;
+    return got;
+  }
+
+ private:
+  const std::shared_ptr<const std::string> text_;
+  size_t position_ = 0;
+};
+
+class tarballImageSource : public ImageSource {
+ public:
+  tarballImageSource(ImageReferencePtr reference, std::map<digest::Digest, tarballBlob> blobs,
+                     std::string manifest)
+      : reference_(std::move(reference)), blobs_(std::move(blobs)), manifest_(std::move(manifest)) {}
+  ImageReferencePtr Reference() const override { return reference_; }
+
+  Result<ManifestBlob> GetManifest(const Context&, const InstanceDigest& instance) override {
+    if (instance) return Errorf("manifest lists are not supported by the \"tarball\" transport");
+    return ManifestBlob{manifest_, manifest::kOciManifestType};
+  }
+
+  Result<BlobStream> GetBlob(const Context&, const BlobInfo& info, BlobInfoCache&) override {
+    const auto found = blobs_.find(info.Digest);
+    if (found == blobs_.end()) return Errorf("no blob with digest {} found", Quote(info.Digest.String()));
+    const tarballBlob& blob = found->second;
+    if (blob.contents) return BlobStream{std::make_unique<SharedStringReader>(blob.contents), blob.size};
+    return BlobStream{TRY(OpenFile(blob.filename)), blob.size};
+  }
+
+ private:
+  const ImageReferencePtr reference_;
+  const std::map<digest::Digest, tarballBlob> blobs_;
+  const std::string manifest_;
+};
+
+}  // namespace
+
+// ---- The reference ----
+
+void tarballReference::ConfigUpdate(const manifest::ImageConfig& config,
+                                    const std::map<std::string, std::string>& annotations) {
+  config_ = config;
+  for (const auto& [key, value] : annotations) annotations_[key] = value;
+}
+
+std::string tarballReference::StringWithinTransport() const { return Join(filenames_, kSeparator); }
+
+Result<std::unique_ptr<ImageSource>> tarballReference::NewImageSource(const Context&,
+                                                                      const SystemContext&) const {
+  std::string comment = kDefaultComment;
+  if (!config_.History.empty() && !config_.History[0].Comment.empty()) comment = config_.History[0].Comment;
+
+  std::map<digest::Digest, tarballBlob> blobs;
+  manifest::ImageConfig config = config_;
+  manifest::ImageManifest manifest{.SchemaVersion = 2, .Annotations = annotations_};
+  config.RootFS = {.Type = "layers"};
+  config.History.clear();
+  manifest.Layers.emplace();
+  Time newest;
+  for (const std::string& path : filenames_) {
+    const bool input = path == kStandardInput;
+    const Layer layer = TRY(input ? inspectInput(*stdin_) : inspectFile(path));
+    blobs[layer.digest] = {input ? stdin_ : nullptr, input ? "" : path, layer.size};
+    config.RootFS.DiffIDs.push_back(layer.diff_id);
+    config.History.push_back(
+        {.Created = layer.time,
+         .CreatedBy = fmt::format("/bin/sh -c #(nop) ADD file:{} in /", layer.diff_id.Encoded()),
+         .Comment = comment});
+    manifest.Layers->push_back({.MediaType = layer.media_type, .Digest = layer.digest, .Size = layer.size});
+    newest = std::max(newest, layer.time);
+  }
+  if (!config.Created) config.Created = newest;
+  if (config.Architecture.empty()) config.Architecture = "amd64";
+  if (config.OS.empty()) config.OS = "linux";
+
+  auto text = std::make_shared<const std::string>(json::Encode(config));
+  const auto size = static_cast<int64_t>(text->size());
+  manifest.Config = {.MediaType = manifest::kOciConfigType, .Digest = digest::FromBytes(*text), .Size = size};
+  blobs[manifest.Config.Digest] = {std::move(text), "", size};
+  return std::make_unique<tarballImageSource>(shared_from_this(), std::move(blobs), json::Encode(manifest));
+}
+
+Result<std::unique_ptr<ImageDestination>> tarballReference::NewImageDestination(const Context&,
+                                                                                const SystemContext&) const {
+  return Errorf("\"tarball:\" locations can only be read from, not written to");
+}
+
+Status tarballReference::DeleteImage(const Context&, const SystemContext&) const {
+  for (const std::string& path : filenames_) {
+    if (path == kStandardInput) continue;
+    if (unlink(path.c_str()) && errno != ENOENT) {
+      return Errorf("error removing {}: {}", Quote(path), Wrap(MakeSystemError(errno, "remove", path)));
+    }
+  }
+  return {};
+}
+
+const ImageTransport& Transport() {
+  static const tarballTransport transport;
+  return transport;
+}
+
+Result<std::shared_ptr<tarballReference>> NewReference(std::vector<std::string> filenames,
+                                                       std::string stdin_content) {
+  for (const std::string& path : filenames) {
+    if (path.find(kSeparator) != path.npos) {
+      return Errorf("Invalid path {}: paths including the separator {} are not supported", Quote(path),
+                    Quote(kSeparator));
+    }
+  }
+  return std::make_shared<tarballReference>(std::move(filenames), std::move(stdin_content));
+}
+
+}  // namespace tarball

@@ -1,0 +1,95 @@
+#include "image/tarball/tarball.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "base/json.h"
+#include "image/manifest/manifest.h"
+#include "image/testing/images.h"
+#include "tests/shell.h"
+
+namespace tarball {
+namespace {
+
+TEST(Tarball, MakesAnImage) {
+  TempDir files;
+  const std::string plain = files.Write("plain", "layer"), zipped = files.File("zipped"),
+                    empty = files.Write("empty", "");
+  // Of several gzip members all belong to the layer.
+  Shell("cd " + files.path +
+        "; printf one | gzip > zipped; printf two | gzip >> zipped; "
+        "touch -d '2024-05-06T07:08:09.5Z' plain zipped; touch -d 2020-01-01T00:00:00Z empty");
+  const auto reference = Transport().ParseReference(plain + ":" + zipped + ":" + empty);
+  ASSERT_TRUE(reference) << reference.error().Message();
+  EXPECT_EQ((*reference)->StringWithinTransport(), plain + ":" + zipped + ":" + empty);
+
+  const char* zone = getenv("TZ");
+  const std::string old_zone = zone ? zone : "";
+  setenv("TZ", "UTC-2", 1);
+  tzset();
+  const auto image = image_testing::Read(**reference);
+  zone ? setenv("TZ", old_zone.c_str(), 1) : unsetenv("TZ");
+  tzset();
+  ASSERT_TRUE(image) << image.error().Message();
+
+  const auto digest = [](const std::string& text) { return digest::FromBytes(text).String(); };
+  const auto history = [&](const std::string& text, const std::string& time) {
+    return R"({"created":")" + time + R"(","created_by":"/bin/sh -c #(nop) ADD file:)" +
+           digest(text).substr(7) + R"( in /","comment":"imported from tarball"})";
+  };
+  const std::string time = "2024-05-06T09:08:09.5+02:00";
+  const std::string config =
+      R"({"created":")" + time +
+      R"(","architecture":"amd64","os":"linux","config":{},"rootfs":{"type":"layers","diff_ids":[")" +
+      digest("layer") + "\",\"" + digest("onetwo") + "\",\"" + digest("") + R"("]},"history":[)" +
+      history("layer", time) + "," + history("onetwo", time) + "," +
+      history("", "2020-01-01T02:00:00+02:00") + "]}";
+  EXPECT_EQ(image->blobs.back().second, config);
+  const auto descriptor = [&](const char* type, const std::string& content) {
+    return fmt::format(R"({{"mediaType":"{}","digest":"{}","size":{}}})", type, digest(content),
+                       content.size());
+  };
+  EXPECT_EQ(image->manifest, R"({"schemaVersion":2,"config":)" +
+                                 descriptor(manifest::kOciConfigType, config) + R"(,"layers":[)" +
+                                 descriptor(manifest::kOciLayerType, "layer") + "," +
+                                 descriptor(manifest::kOciLayerGzipType, ReadFile(zipped)) + "," +
+                                 descriptor(manifest::kOciLayerType, "") + "]}");
+}
+
+TEST(Tarball, StandardInputAndGivenConfiguration) {
+  auto reference = *NewReference({"-", "-"}, "input");
+  manifest::ImageConfig config;
+  config.Created = Time::FromUnix(0);
+  config.OS = "plan9";
+  config.History = {{.Author = "somebody", .Comment = "by hand"}};
+  reference->ConfigUpdate(config, {{"key", "old"}, {"other", "1"}});
+  reference->ConfigUpdate(config, {{"key", "new"}});
+  const auto image = image_testing::Read(*reference);
+  ASSERT_TRUE(image) << image.error().Message();
+  EXPECT_EQ(image->blobs[1].second, "input");
+  EXPECT_TRUE(image->manifest.ends_with(R"("annotations":{"key":"new","other":"1"}})"));
+  const auto written = json::Decode<manifest::ImageConfig>(image->blobs.back().second);
+  EXPECT_EQ(written->Created->Text(), "1970-01-01T00:00:00Z");
+  EXPECT_EQ(written->OS + written->Architecture, "plan9amd64");
+  EXPECT_EQ(written->History.size(), 2u);
+  EXPECT_EQ(written->History[1].Comment + written->History[1].Author, "by hand");
+}
+
+TEST(Tarball, RefusesAndDeletes) {
+  TempDir files;
+  const std::string broken = files.File("broken"), gone = files.File("gone");
+  Shell("head -c 100000 /dev/urandom | gzip | head -c 50000 > " + broken);
+  const auto reference = Transport().ParseReference(broken);
+  const auto source = (*reference)->NewImageSource({}, {});
+  ASSERT_FALSE(source);
+  EXPECT_TRUE(source.error().Message().starts_with("error reading \"" + broken + "\": "))
+      << source.error().Message();
+  EXPECT_FALSE(Transport().ParseReference(broken + ":" + gone));
+  EXPECT_FALSE(NewReference({"a:b"}, ""));
+  EXPECT_FALSE((*reference)->NewImageDestination({}, {}));
+  ASSERT_TRUE((*NewReference({gone, "-", broken}, ""))->DeleteImage({}, {}));
+  EXPECT_FALSE(std::filesystem::exists(broken));
+}
+
+}  // namespace
+}  // namespace tarball

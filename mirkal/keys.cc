@@ -1,0 +1,220 @@
+#include "mirkal/keys.h"
+
+#include <unistd.h>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/openpgp/key.h"
+#include "base/text.h"
+#include "mirkal/keywrap/gpg_client.h"
+#include "mirkal/keywrap/keys.h"
+#include "mirkal/pkcs11/config.h"
+
+namespace mirkal {
+
+namespace {
+
+constexpr int64_t kFileLimit = 64 << 20;  // keyrings may be large
+constexpr size_t kPasswordLimit = 64;     // of one that is read from a descriptor
+
+using List = std::vector<Secret>;
+
+// ---- What is read for each kind of key ----
+
+CryptoConfig encryptWith(Parameters recipients, Parameters decryption = {}) {
+  return {EncryptConfig{std::move(recipients), {decryption}}, DecryptConfig{decryption}};
+}
+CryptoConfig decryptWith(const Parameters& keys) { return encryptWith({}, keys); }
+
+// "name:value", where the value may be missing.
+Parameters providerParameters(const std::vector<std::string>& specifications) {
+  Parameters parameters;
+  for (const std::string& specification : specifications) {
+    const size_t colon = specification.find(':');
+    const bool has_value = colon != specification.npos && colon > 0;
+    parameters[has_value ? specification.substr(0, colon) : specification].emplace_back(
+        has_value ? specification.substr(colon + 1) : "Enabled");
+  }
+  return parameters;
+}
+
+CryptoConfig EncryptWithPkcs11(const pkcs11::Pkcs11Config& config, const List& public_keys,
+                               const List& key_files) {
+  Parameters recipients, decryption;
+  if (!public_keys.empty()) recipients["pkcs11-pubkeys"] = public_keys;
+  if (!key_files.empty()) {
+    recipients["pkcs11-yamls"] = key_files;
+    decryption["pkcs11-config"] = {Secret(pkcs11::ToYaml(config))};
+  }
+  return encryptWith(recipients, decryption);
+}
+
+// ---- Recipients ----
+
+struct Recipients {
+  List gpg, jwe, certificates, pkcs11_public_keys, pkcs11_files;
+  std::vector<std::string> providers;
+};
+
+Result<Recipients> processRecipientKeys(const std::vector<std::string>& recipients) {
+  Recipients result;
+  for (const std::string& recipient : recipients) {
+    const auto [protocol, rest, found] = Cut(recipient, ":");
+    const std::string value(rest);
+    if (!found) return Errorf("Invalid recipient format");
+    if (protocol == "pgp") {
+      result.gpg.emplace_back(value);
+    } else if (protocol == "provider") {
+      result.providers.push_back(value);
+    } else if (protocol == "jwe") {
+      const std::string text = TRY(ReadFile(value, kFileLimit), "Unable to read file");
+      if (!keywrap::ParsePublicKey(text, "")) return Errorf("File provided is not a public key");
+      result.jwe.emplace_back(text);
+    } else if (protocol == "pkcs7") {
+      const std::string text = TRY(ReadFile(value, kFileLimit), "Unable to read file");
+      if (!keywrap::ParseCertificate(text, "")) return Errorf("File provided is not an x509 cert");
+      result.certificates.emplace_back(text);
+    } else if (protocol == "pkcs11") {
+      const std::string text = TRY(ReadFile(value, kFileLimit), "Unable to read file");
+      if (pkcs11::ParsePkcs11KeyFile(text)) {
+        result.pkcs11_files.emplace_back(text);
+      } else if (keywrap::ParsePublicKey(text, "")) {
+        result.pkcs11_public_keys.emplace_back(text);
+      } else {
+        return Errorf("Provided file is not a public key");
+      }
+    } else {
+      return Errorf("Provided protocol not recognized");
+    }
+  }
+  return result;
+}
+
+// ---- Keys ----
+
+Result<Secret> processPwdString(const std::string& text) {
+  if (text.starts_with("file=")) return Secret(TRY(ReadFile(text.substr(5), kFileLimit)));
+  if (text.starts_with("pass=")) return Secret(text.substr(5));
+  if (!text.starts_with("fd=")) return Secret(text);
+
+  const std::string number = text.substr(3);
+  const int descriptor = TRY(ParseInteger<int>(number), "could not parse file descriptor {}", number);
+  if (descriptor < 0) return Errorf("{} is not a valid file descriptor", number);
+  FileReader reader{Fd(descriptor)};
+  std::string password(kPasswordLimit, '\0');
+  const size_t size = TRY(reader.Read(password), "could not read from file descriptor");
+  if (size == 0) return Errorf("could not read from file descriptor: {}", Wrap(ErrUnexpectedEnd));
+  password.resize(size);
+  return Secret(std::move(password));
+}
+
+struct PrivateKeys {
+  List keys, passwords, keyrings, keyring_passwords, pkcs11_files;
+  std::vector<std::string> providers;
+};
+
+Result<PrivateKeys> processPrivateKeyFiles(const std::vector<std::string>& keys) {
+  constexpr std::string_view kProvider = "provider:";
+  PrivateKeys result;
+  for (const std::string& key : keys) {
+    if (key.starts_with(kProvider)) {
+      result.providers.push_back(key.substr(kProvider.size()));
+      continue;
+    }
+    const std::vector<std::string> pieces = Split(key, ":");
+    const Secret password = pieces.size() == 2 ? TRY(processPwdString(pieces[1])) : Secret();
+    const Secret text(TRY(ReadFile(pieces[0], kFileLimit)));
+    const auto parsed = keywrap::ParsePrivateKey(text.Reveal(), password, "");
+    if (!parsed && keywrap::IsPasswordError(parsed.error())) return parsed.error();
+
+    if (pkcs11::ParsePkcs11KeyFile(text.Reveal())) {
+      result.pkcs11_files.push_back(text);
+    } else if (parsed) {
+      result.keys.push_back(text);
+      result.passwords.push_back(password);
+    } else if (const auto ring = openpgp::ReadKeyRing(text.Reveal()); ring && !ring->empty()) {
+      result.keyrings.push_back(text);
+      result.keyring_passwords.push_back(password);
+    } else {
+      // Certificates may stand here as well. It may also be a key in a form that isn't read, such as an
+      // encrypted PKCS #8 one, which shows only later, as a missing key.
+      LogDebug("{} holds no private key that can be used: {}", pieces[0], parsed.error());
+    }
+  }
+  return result;
+}
+
+Result<List> processx509Certs(const std::vector<std::string>& keys) {
+  List certificates;
+  for (const std::string& key : keys) {
+    const std::string path(Cut(key, ":").before);
+    if (const Status status = Exists(path); !status && IsNotExist(status.error())) continue;
+    const std::string text = TRY(ReadFile(path, kFileLimit), "Unable to read file");
+    if (keywrap::ParseCertificate(text, "")) certificates.emplace_back(text);
+  }
+  return certificates;
+}
+
+// The user's public keys, for the recipients to be found in. Without GnuPG the others still get access.
+Result<std::optional<CryptoConfig>> EncryptWithGpg(const Context& ctx, const List& recipients) {
+  const auto client = keywrap::GPGClient::New(ctx);
+  if (!client) {
+    LogWarning("The \"pgp\" recipients get no access to the encrypted layers: {}", client.error());
+    return std::optional<CryptoConfig>();
+  }
+  const Secret keyring(TRY(client->ReadGPGPubRingFile(ctx)));
+  return std::optional(encryptWith({{"gpg-recipients", recipients}, {"gpg-pubkeyringfile", {keyring}}}));
+}
+
+Result<CryptoConfig> configForRecipients(const Context& ctx, const std::vector<std::string>& recipients) {
+  const Recipients to = TRY(processRecipientKeys(recipients));
+  std::vector<CryptoConfig> configs;
+  if (!to.gpg.empty()) {
+    if (auto config = TRY(EncryptWithGpg(ctx, to.gpg))) configs.push_back(std::move(*config));
+  }
+  if (!to.certificates.empty()) configs.push_back(encryptWith({{"x509s", to.certificates}}));
+  if (!to.jwe.empty()) configs.push_back(encryptWith({{"pubkeys", to.jwe}}));
+  if (!to.pkcs11_public_keys.empty() || !to.pkcs11_files.empty()) {
+    const auto modules = TRY(pkcs11::GetUserPkcs11Config());
+    configs.push_back(EncryptWithPkcs11(modules, to.pkcs11_public_keys, to.pkcs11_files));
+  }
+  if (!to.providers.empty()) configs.push_back(encryptWith(providerParameters(to.providers)));
+  return CombineCryptoConfigs(configs);
+}
+
+}  // namespace
+
+Result<CryptoConfig> CreateDecryptCryptoConfig(const std::vector<std::string>& keys,
+                                               const std::vector<std::string>& recipients) {
+  List certificates = TRY(processRecipientKeys(recipients)).certificates;
+  for (Secret& certificate : TRY(processx509Certs(keys))) certificates.push_back(std::move(certificate));
+  const PrivateKeys from = TRY(processPrivateKeyFiles(keys));
+
+  std::vector<CryptoConfig> configs;
+  if (!from.keyrings.empty()) {
+    configs.push_back(decryptWith(
+        {{"gpg-privatekeys", from.keyrings}, {"gpg-privatekeys-passwords", from.keyring_passwords}}));
+  }
+  if (!certificates.empty()) configs.push_back(decryptWith({{"x509s", certificates}}));
+  if (!from.keys.empty()) {
+    configs.push_back(decryptWith({{"privkeys", from.keys}, {"privkeys-passwords", from.passwords}}));
+  }
+  if (!from.pkcs11_files.empty()) {
+    const Secret modules(pkcs11::ToYaml(TRY(pkcs11::GetUserPkcs11Config())));
+    configs.push_back(decryptWith({{"pkcs11-yamls", from.pkcs11_files}, {"pkcs11-config", {modules}}}));
+  }
+  if (!from.providers.empty()) configs.push_back(decryptWith(providerParameters(from.providers)));
+  return CombineCryptoConfigs(configs);
+}
+
+Result<CryptoConfig> CreateCryptoConfig(const Context& ctx, const std::vector<std::string>& recipients,
+                                        const std::vector<std::string>& keys) {
+  // The decryption keys also become part of the encryption side, where they open layers that are encrypted
+  // already.
+  std::vector<CryptoConfig> configs;
+  if (!keys.empty()) configs.push_back(TRY(CreateDecryptCryptoConfig(keys, {})));
+  if (!recipients.empty()) configs.push_back(TRY(configForRecipients(ctx, recipients)));
+  return configs.empty() ? CryptoConfig() : CombineCryptoConfigs(configs);
+}
+
+}  // namespace mirkal

@@ -1,0 +1,3 @@
+#include "mirkal/setup.h"
+
+extern "C" void RegisterTestEntries() { mirkal::RegisterEntries(); }

@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/text.h"
+#include "mirkal/pkcs11/config.h"
+#include "mirkal/pkcs11/token.h"
+#include "tests/scratch.h"
+
+namespace mirkal::pkcs11 {
+namespace {
+
+std::string keyFile(const std::string& uri) { return "pkcs11:\n  uri: \"" + uri + "\"\n"; }
+
+TEST(Pkcs11, RefusesUris) {
+  const struct {
+    std::string uri, error;
+  } cases[] = {
+      {"", "Malformed pkcs11 URI: missing pcks11: prefix"},
+      {"pkcs11:token", "Malformed pkcs11 URI: malformed path attribute"},
+      {"pkcs11:token=a?x", "Malformed pkcs11 URI: malformed query attribute"},
+      {"pkcs11:token=a;token=b", "Malformed pkcs11 URI: duplicate path attribute"},
+      {"pkcs11:?pin-value=a&pin-value=b", "Malformed pkcs11 URI: duplicate query attribute"},
+      {"pkcs11:slot-id=x", "slot-id must be a number: x"},
+      {"pkcs11:library-version=1.2.3", "Invalid format for library-version '1.2.3'"},
+      {"pkcs11:type=key", "Invalid type 'key'"},
+      {"pkcs11:?pin-value=1&pin-source=/x", "URI must not contain pin-source and pin-value"},
+      {"pkcs11:?module-path=lib.so", "module-path 'lib.so' must be an absolute path"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(ParsePkcs11KeyFile(keyFile(c.uri)).error().Message(),
+              "Could not parse Pkcs11URI from file: " + c.error);
+  }
+  EXPECT_FALSE(Pkcs11Uri::Parse("pkcs11:token=%4"));
+  EXPECT_EQ(Pkcs11Uri::Parse("pkcs11:token=a%20b").value().PathAttribute("token"), "a b");
+  EXPECT_EQ(Pkcs11Uri::Parse("pkcs11:id=1?pin-value=5&module-name=m").value().String(),
+            "pkcs11:id=1?module-name=m");
+  for (const char* text : {"text", "[1]", "a: [", "pkcs11: 1", "pkcs11: {uri: [1]}"}) {
+    EXPECT_TRUE(
+        ParsePkcs11KeyFile(text).error().Message().starts_with("Could not unmarshal pkcs11 keyfile: "))
+        << text;
+  }
+}
+
+TEST(Pkcs11, LoadsOnlyWhatIsAllowed) {
+  const Scratch scratch;
+  scratch.Run(
+      "mkdir -p a b/c; touch a/libother.so a/libToken.so.1 a/libtoken-x.so b/libtoken.so b/c/libtoken.so");
+  const auto in = [&](const std::string& name) { return scratch.Path(name); };
+  const struct {
+    std::string query;
+    std::vector<std::string> directories, allowed;
+    std::string want;  // the module, or the error
+  } cases[] = {
+      {"module-name=token", {in("missing"), in("a"), in("b/")}, {in("a/")}, in("a/libToken.so.1")},
+      {"module-name=token",
+       {in("b"), in("a")},
+       {in("a/")},
+       "module '" + in("b/libtoken.so") + "' is not allowed by policy"},
+      {"module-name=none", {in("a")}, {in("a/")}, "No module could be found"},
+      {"", {in("a")}, {in("a/")}, "module-name attribute is not set"},
+      {"module-path=" + in("b/libtoken.so"), {}, {in("b/libtoken.so")}, in("b/libtoken.so")},
+      {"module-path=" + in("b/c/libtoken.so"),
+       {},
+       {in("b/"), ""},
+       "module-path '" + in("b/c/libtoken.so") + "' is not allowed by policy"},
+      {"module-path=" + in("b/c") + "&module-name=token", {in("a")}, {in("b/c/")}, in("b/c/libtoken.so")},
+      {"module-path=" + in("x"), {}, {}, "module-path '" + in("x") + "' is not accessible"},
+      {"module-path=/dev/null", {}, {"/dev/"}, "module-path '/dev/null' points to an invalid file type"},
+  };
+  for (const auto& c : cases) {
+    const auto module = Pkcs11Uri::Parse("pkcs11:?" + c.query).value().GetModule({c.directories, c.allowed});
+    EXPECT_EQ(module ? *module : module.error().Message(), c.want) << c.query;
+  }
+}
+
+TEST(Pkcs11, FindsTheConfiguration) {
+  const Scratch scratch;
+  scratch.Run(
+      "mkdir -p home/.config; echo 'pkcs11: {module-directories: [/home]}' > home/.config/mirkal.conf;"
+      "echo 'pkcs11: {allowed-module-paths: 1}' > bad.conf");
+  const std::string before = getenv("HOME");
+  setenv("HOME", scratch.Path("home").c_str(), 1);
+  setenv("XDG_CONFIG_HOME", scratch.Path("none").c_str(), 1);
+  const auto with = [](const std::string& config) {
+    setenv("MIRKAL_CONFIG", config.c_str(), 1);
+    return GetUserPkcs11Config();
+  };
+  EXPECT_EQ(with(scratch.Path("none.conf")).value().ModuleDirectories, std::vector<std::string>{"/home"});
+  EXPECT_FALSE(with(scratch.Path("bad.conf")));
+  EXPECT_EQ(with("internal").value().AllowedModulePaths, GetDefaultModuleDirectories());
+  const Pkcs11Config odd{{"/a: b", "\"'\n", "- x"}, {}};
+  EXPECT_EQ(ParsePkcs11ConfigFile(ToYaml(odd)).value().ModuleDirectories, odd.ModuleDirectories);
+  EXPECT_EQ(ParsePkcs11ConfigFile(ToYaml({})).value().AllowedModulePaths, std::vector<std::string>());
+  setenv("HOME", scratch.Path("nobody").c_str(), 1);
+  EXPECT_EQ(with("").error().Message(), "No mirkal config file was found");
+  setenv("HOME", before.c_str(), 1);
+  unsetenv("XDG_CONFIG_HOME");
+}
+
+TEST(Pkcs11, ExplainsWhyNoKeyFits) {
+  const Pkcs11Config config{{"/usr/lib/softhsm"}, {"/usr/lib/softhsm/"}};
+  const auto decrypt = [&](const std::string& path, const std::string& recipient) {
+    std::vector<Pkcs11KeyFileObject> keys;
+    keys.push_back(
+        ParsePkcs11KeyFile(keyFile("pkcs11:" + path + "?module-name=softhsm2&pin-value=1")).value());
+    const Error error =
+        Decrypt(Context(), keys, config, R"({"version":0,"recipients":[)" + recipient + "]}").error();
+    return ReplaceAll(error.Message(), "Could not find a pkcs11 key for decryption:\n", "");
+  };
+  const std::string good = R"({"version":0,"blob":"QQ==","hash":"sha256"})";
+  EXPECT_EQ(decrypt("slot-id=4294967296", good),
+            "pkcs11:slot-id=4294967296?module-name=softhsm2 : slot-id is larger than 32 bit\n");
+  EXPECT_TRUE(decrypt("slot-id=4294967295", good)
+                  .ends_with(" : OpenSession to slot 4294967295 failed: pkcs11: 0x3: CKR_SLOT_ID_INVALID\n"));
+  EXPECT_TRUE(
+      decrypt("object=a", good).ends_with(" : Missing 'token' attribute since 'slot-id' was not given\n"));
+  EXPECT_TRUE(decrypt("token=a", R"({"version":0,"blob":"QQ==","hash":"SHA1"})")
+                  .ends_with(" : Unsupported hash algorithm 'SHA1' for decryption\n"));
+  EXPECT_EQ(decrypt("token=a", R"({"version":0,"blob":""})"), "Base64 decoding failed: no data\n");
+  EXPECT_EQ(decrypt("token=a", R"({"version":1,"blob":"QQ=="})"),
+            "found Pkcs11Recipient with version 1 but maximum supported version is 0");
+  EXPECT_EQ(Decrypt(Context(), {}, config, R"({"version":1})").error().Message(),
+            "found Pkcs11Blob with version 1 but maximum supported version is 0");
+}
+
+}  // namespace
+}  // namespace mirkal::pkcs11

@@ -1,0 +1,29 @@
+// The compression of layer streams: recognised by their first bytes, undone and done.
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "base/codec.h"
+#include "base/error.h"
+#include "base/io.h"
+
+namespace storage::archive {
+
+// Its numbers stand in the store's records. codec::Detect recognises a stream.
+using Compression = codec::Format;
+inline Compression DetectCompression(std::string_view start) { return codec::Detect(start); }
+
+// "tar.gz" and so on; "" for an unknown value.
+std::string_view Extension(Compression compression);
+
+// The plain bytes of a stream of any of these formats, or of none, to the true end of the stream. gzip and
+// zstd are left to pigz and zstd where these are installed. The stream is borrowed; nobody reads it once the
+// result is destroyed.
+Result<std::unique_ptr<Reader>> DecompressStream(Reader& stream);
+
+// Writes to a borrowed writer, which is not closed: none, gzip and zstd, else "unsupported compression format
+// %s".
+Result<std::unique_ptr<Writer>> CompressStream(Writer& to, Compression compression);
+
+}  // namespace storage::archive

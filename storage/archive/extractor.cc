@@ -1,0 +1,431 @@
+#include "storage/archive/extractor.h"
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/vfs.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <limits>
+
+#include "base/log.h"
+#include "base/path.h"
+#include "base/text.h"
+#include "storage/archive/archive.h"
+#include "storage/system/system.h"
+
+namespace storage::archive {
+
+// ---- Whiteouts ----
+
+Result<std::string> DeletedName(const std::string& marker) {
+  const std::string name = path::Base(marker).substr(kWhiteoutPrefix.size());
+  if (name.empty() || name == "." || name == "..") {
+    return Error::Of(BreakoutError{fmt::format("invalid whiteout {}", Quote(marker))});
+  }
+  return name;
+}
+
+Result<bool> ConvertReadWithHandler(const tar::Header& header, const std::string& path,
+                                    TarWhiteoutHandler& handler) {
+  const std::string directory = path::Dir(path), name = path::Base(path);
+  if (name == kWhiteoutOpaqueDir) {
+    TRY(handler.Setxattr(directory, GetOverlayXattrName("opaque"), "y"));
+    return false;
+  }
+  if (!name.starts_with(kWhiteoutPrefix)) return true;
+  const std::string deleted = path::Join(directory, TRY(DeletedName(path)));
+  const Status made = handler.Mknod(deleted, S_IFCHR, 0);
+  if (!made && made.error().Errno() == ENOTDIR) return false;  // there is nothing that it could delete
+  if (!made) return made.error();
+  TRY(handler.Chown(deleted, header.Uid, header.Gid));
+  return false;
+}
+
+// ---- What an entry's header is applied to ----
+
+// A file through its descriptor; everything else by its name in an open directory, since opening a device or
+// a FIFO has effects of its own.
+struct Extractor::Target {
+  int fd = -1;
+  int directory = -1;
+  const char* name = nullptr;
+  bool has_proc = true;
+  struct stat info {};
+
+  Status Look(const std::string& shown) {
+    if ((fd >= 0 ? fstat(fd, &info) : fstatat(directory, name, &info, AT_SYMLINK_NOFOLLOW)) == 0) return {};
+    return MakeSystemError(errno, "lstat", shown);
+  }
+  bool Chown(uid_t uid, gid_t gid) const {
+    return (fd >= 0 ? fchown(fd, uid, gid) : fchownat(directory, name, uid, gid, AT_SYMLINK_NOFOLLOW)) == 0;
+  }
+  // Not for symbolic links.
+  bool Chmod(mode_t mode) const {
+    return (fd >= 0 ? fchmod(fd, mode) : fchmodat(directory, name, mode, 0)) == 0;
+  }
+  bool SetTimes(const timespec (&times)[2]) const {
+    return (fd >= 0 ? futimens(fd, times) : utimensat(directory, name, times, AT_SYMLINK_NOFOLLOW)) == 0;
+  }
+  // Attributes have no calls that take a directory. Without /proc this is a helper in a changed root, whose
+  // working directory nobody else uses.
+  std::string Path() const {
+    if (has_proc) return system::EntryPath(directory, name);
+    return fchdir(directory) == 0 ? "./" + std::string(name) : "";
+  }
+  bool Setxattr(const std::string& attribute, std::string_view value) const {
+    if (fd >= 0) return fsetxattr(fd, attribute.c_str(), value.data(), value.size(), 0) == 0;
+    return lsetxattr(Path().c_str(), attribute.c_str(), value.data(), value.size(), 0) == 0;
+  }
+};
+
+// ---- Places ----
+
+Extractor::Extractor(Fd root, std::string destination, const Settings& settings)
+    : root_(std::move(root)),
+      destination_(std::move(destination)),
+      settings_(settings),
+      buffer_(1 << 20, '\0'),
+      whiteouts_(*this) {
+  struct statfs info;
+  has_proc_ = statfs("/proc/self/fd", &info) == 0 && info.f_type == PROC_SUPER_MAGIC;
+}
+
+Result<std::unique_ptr<Extractor>> Extractor::New(const std::string& destination, const Settings& settings) {
+  Fd root = TRY(Open(destination, O_PATH | O_DIRECTORY));
+  return std::unique_ptr<Extractor>(new Extractor(std::move(root), path::Clean(destination), settings));
+}
+
+Result<std::string> Extractor::CleanName(const std::string& name) const {
+  std::string clean = path::Clean(name);
+  if (clean == ".." || clean.starts_with("../")) {
+    return Error::Of(BreakoutError{fmt::format("{} is outside of {}", Quote(clean), Quote(destination_))});
+  }
+  if (clean.starts_with('/')) clean.erase(0, 1);
+  return clean.empty() ? "." : clean;
+}
+
+std::string Extractor::fullName(const std::string& name) const { return path::Join(destination_, name); }
+
+Result<Extractor::Place> Extractor::Enter(const std::string& name, bool replace_whiteouts) {
+  const std::string parent = path::Dir(name);
+  if (!parent_.fd || parent_.name != parent) {
+    parent_.fd = TRY(openOrCreate(parent, replace_whiteouts));
+    parent_.name = parent;
+    struct stat info;
+    if (fstat(parent_.fd.Get(), &info) != 0) return MakeSystemError(errno, "fstat", fullName(parent));
+    parent_.device = info.st_dev;
+    parent_.inode = info.st_ino;
+  }
+  return Place{parent_.fd.Get(), parent_.device, parent_.inode, path::Base(name)};
+}
+
+// Opens a directory, and creates it with its parents when the archive has no entry for it.
+Result<Fd> Extractor::openOrCreate(const std::string& name, bool replace_whiteouts) {
+  Result<Fd> found = OpenInRoot(root_.Get(), name, O_PATH | O_DIRECTORY);
+  if (found || name == ".") return found;
+  const int number = found.error().Errno();
+  if (number != ENOENT && !(number == ENOTDIR && settings_.overlay && replace_whiteouts)) return found;
+
+  const Fd parent = TRY(openOrCreate(path::Dir(name), replace_whiteouts));
+  const Place place{parent.Get(), 0, 0, path::Base(name)};
+  struct stat info;
+  const bool exists = fstatat(place.directory, place.name.c_str(), &info, AT_SYMLINK_NOFOLLOW) == 0;
+  // Only a whiteout gives way to a directory that nobody asked for by name.
+  if (exists && !(settings_.overlay && replace_whiteouts && S_ISCHR(info.st_mode) && isWhiteOut(info))) {
+    return found;
+  }
+  TRY(createDirectory(place, name, 0755));
+  Target target{.directory = place.directory, .name = place.name.c_str(), .has_proc = has_proc_};
+  TRY(target.Look(fullName(name)));
+  if (settings_.change_owner) TRY(changeOwner(target, settings_.root.UID, settings_.root.GID, name));
+  // Whatever the umask is; a set-group-ID bit is inherited.
+  if ((target.info.st_mode & 0777) != 0755 && !target.Chmod(0755 | (target.info.st_mode & S_ISGID))) {
+    return MakeSystemError(errno, "chmod", fullName(name));
+  }
+  return OpenInRoot(root_.Get(), name, O_PATH | O_DIRECTORY);
+}
+
+Status Extractor::Remove(const std::string& name) {
+  const Result<Fd> parent = OpenInRoot(root_.Get(), path::Dir(name), O_PATH | O_DIRECTORY);
+  if (!parent) {
+    const int number = parent.error().Errno();
+    return number == ENOENT || number == ENOTDIR ? Status() : parent.error();
+  }
+  parent_.fd = Fd();  // it may go as well
+  return RemoveAllAt(parent->Get(), path::Base(name), fullName(path::Dir(name)));
+}
+
+// Removes what stands in the way of a new entry. A directory makes room for none when one is wanted.
+Status Extractor::makeRoom(const Place& place, const std::string& name, bool for_directory, bool* whiteout) {
+  struct stat info;
+  if (fstatat(place.directory, place.name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0) {
+    return errno == ENOENT ? Status() : MakeSystemError(errno, "lstat", fullName(name));
+  }
+  const bool is_directory = S_ISDIR(info.st_mode);
+  if (settings_.no_overwrite_dir_non_dir && is_directory != for_directory) {
+    const char *there = is_directory ? "directory" : "non-directory",
+               *wanted = is_directory ? "non-directory" : "directory";
+    return Error::Of(OverwriteError{fmt::format("cannot overwrite {} {} with {} {}", there,
+                                                Quote(fullName(name)), wanted, Quote(destination_))});
+  }
+  if (is_directory && for_directory) return {};
+  if (whiteout) *whiteout = S_ISCHR(info.st_mode) && isWhiteOut(info);
+  // The directory of the last entry may have been reached through this.
+  if (is_directory || S_ISLNK(info.st_mode)) parent_.name = "/";
+  return RemoveAllAt(place.directory, place.name, fullName(path::Dir(name)));
+}
+
+// ---- Creating ----
+
+Status Extractor::copy(Reader& content, int fd, const std::string& name) {
+  while (const size_t n = TRY(content.Read(buffer_))) {
+    const Status written = WriteAll(fd, std::string_view(buffer_).substr(0, n));
+    if (!written) return MakeSystemError(written.error().Errno(), "write", fullName(name));
+  }
+  return {};
+}
+
+Result<Fd> Extractor::createFile(const Place& place, const std::string& name, mode_t mode) {
+  // Exclusively, so that most files take no look at what is there. The set-ID bits come with the owner.
+  constexpr int kFlags = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
+  Fd fd(openat(place.directory, place.name.c_str(), kFlags, mode & 0777));
+  if (!fd && errno == EEXIST) {
+    TRY(makeRoom(place, name, false));
+    fd = Fd(openat(place.directory, place.name.c_str(), kFlags, mode & 0777));
+  }
+  if (!fd) return MakeSystemError(errno, "open", fullName(name));
+  return fd;
+}
+
+Status Extractor::createLink(const Place& place, const std::string& name, const tar::Header& header) {
+  const std::string path = fullName(name);
+  if (header.Typeflag == tar::kSymlink) {
+    // The text stays as it is, and it is harmless while all that resolves it stays in the destination; what
+    // leads out of it all the same is no layer.
+    if (!path::IsBelow(path::Join(path::Dir(path), header.Linkname), destination_)) {
+      return Error::Of(
+          BreakoutError{fmt::format("invalid symlink {} -> {}", Quote(path), Quote(header.Linkname))});
+    }
+    TRY(makeRoom(place, name, false));
+    if (symlinkat(header.Linkname.c_str(), place.directory, place.name.c_str()) == 0) return {};
+    return MakeSystemError(errno, "symlink", path);
+  }
+  const std::string target = path::Join(destination_, header.Linkname);
+  if (!path::IsBelow(target, destination_)) {
+    return Error::Of(
+        BreakoutError{fmt::format("invalid hardlink {} -> {}", Quote(target), Quote(header.Linkname))});
+  }
+  const std::string relative = TRY(path::Relative(destination_, target));
+  const Fd source = TRY(OpenInRoot(root_.Get(), path::Dir(relative), O_PATH | O_DIRECTORY));
+  const std::string source_name = path::Base(relative);
+  // A name linked to itself would be removed to make room for it.
+  struct stat from, to;
+  if (fstatat(source.Get(), source_name.c_str(), &from, AT_SYMLINK_NOFOLLOW) == 0 &&
+      fstatat(place.directory, place.name.c_str(), &to, AT_SYMLINK_NOFOLLOW) == 0 &&
+      from.st_dev == to.st_dev && from.st_ino == to.st_ino) {
+    return {};
+  }
+  TRY(makeRoom(place, name, false));
+  if (linkat(source.Get(), source_name.c_str(), place.directory, place.name.c_str(), 0) == 0) return {};
+  return MakeSystemError(errno, "link", target + " " + path);
+}
+
+Status Extractor::createDirectory(const Place& place, const std::string& name, mode_t mode) {
+  if (mkdirat(place.directory, place.name.c_str(), mode & 0777) == 0) return {};
+  if (errno != EEXIST) return MakeSystemError(errno, "mkdir", fullName(name));
+  bool whiteout = false;
+  TRY(makeRoom(place, name, true, &whiteout));
+  if (mkdirat(place.directory, place.name.c_str(), mode & 0777) != 0 && errno != EEXIST) {
+    return MakeSystemError(errno, "mkdir", fullName(name));
+  }
+  if (!settings_.overlay || !whiteout) return {};
+  // Without the whiteout, what it deleted would show through the new directory.
+  const Target target{.directory = place.directory, .name = place.name.c_str(), .has_proc = has_proc_};
+  if (target.Setxattr(GetOverlayXattrName("opaque"), "y")) return {};
+  return MakeSystemError(errno, "lsetxattr", fullName(name));
+}
+
+Status Extractor::Create(const std::string& name, const tar::Header& header, Reader& content) {
+  const char type = header.Typeflag;
+  if (type < tar::kRegular || type > tar::kFifo) {
+    return Errorf("unhandled tar header type {}", static_cast<int>(static_cast<unsigned char>(type)));
+  }
+  if (name == "." && type != tar::kDirectory) {
+    return Error::Of(
+        BreakoutError{fmt::format("{} would replace {}", Quote(header.Name), Quote(destination_))});
+  }
+  if (settings_.change_owner || settings_.force_mask) {
+    // Cut to 32 bits they would be others: 2^32 is root.
+    constexpr int64_t kEnd = std::numeric_limits<uint32_t>::max();
+    if (header.Uid < 0 || header.Uid >= kEnd || header.Gid < 0 || header.Gid >= kEnd) {
+      return Errorf("the owner {}:{} of {} is out of range", header.Uid, header.Gid, Quote(header.Name));
+    }
+  }
+  const mode_t mode = settings_.force_mask.value_or(static_cast<mode_t>(header.Mode & 07777));
+  const Place place = TRY(Enter(name));
+  Target target{.directory = place.directory, .name = place.name.c_str(), .has_proc = has_proc_};
+  Fd file;
+  switch (type) {
+    case tar::kRegular:
+      file = TRY(createFile(place, name, mode));
+      TRY(copy(content, file.Get(), name));
+      target.fd = file.Get();
+      break;
+    case tar::kHardLink:
+    case tar::kSymlink:
+      TRY(createLink(place, name, header));
+      break;
+    case tar::kDirectory:
+      TRY(createDirectory(place, name, mode));
+      if (settings_.replace_attributes) TRY(dropAttributes(target, header, name));
+      directories_.push_back({name, header.AccessTime, header.ModTime});
+      break;
+    default: {
+      TRY(makeRoom(place, name, false));
+      if (settings_.in_user_ns && type != tar::kFifo) {
+        LogDebug("Tar: Can't create device {} while running in user namespace", fullName(name));
+        return {};
+      }
+      const mode_t kind = type == tar::kFifo ? S_IFIFO : type == tar::kCharDevice ? S_IFCHR : S_IFBLK;
+      if (mknodat(place.directory, place.name.c_str(), kind | (header.Mode & 0777),
+                  system::Mkdev(header.Devmajor, header.Devminor)) != 0) {
+        return MakeSystemError(errno, "mknod", fullName(name));
+      }
+    }
+  }
+  TRY(applyHeader(target, header, name));
+  if (file) {
+    if (const Status closed = file.Close(); !closed) {
+      return MakeSystemError(closed.error().Errno(), "close", fullName(name));
+    }
+  }
+  return {};
+}
+
+Status Extractor::changeOwner(const Target& target, int64_t uid, int64_t gid, const std::string& name) {
+  if (target.info.st_uid == uid && target.info.st_gid == gid) return {};
+  if (target.Chown(static_cast<uid_t>(uid), static_cast<gid_t>(gid))) return {};
+  const std::string path = fullName(name);
+  const Error refused = idtools::checkChownErr(MakeSystemError(errno, "lchown", path), path, uid, gid);
+  if (!settings_.ignore_chown_errors) return refused;
+  fmt::print(stderr, "Chown error detected. Ignoring due to ignoreChownErrors flag: {}\n", refused.Message());
+  return {};
+}
+
+// The order matters: changing the owner clears set-ID bits and capabilities, and the attributes of the
+// archive may replace the one with the real owner and mode.
+Status Extractor::applyHeader(const Target& created, const tar::Header& header, const std::string& name) {
+  const std::string path = fullName(name);
+  Target target = created;
+  TRY(target.Look(path));
+  // A hard link may lead to a symbolic link.
+  const bool is_link = S_ISLNK(target.info.st_mode);
+  if (settings_.force_mask && !is_link) {
+    const std::string real =
+        idtools::FormatVantorOverrideXattr(header.Uid, header.Gid, static_cast<mode_t>(header.Mode));
+    if (!target.Setxattr(idtools::kOverrideXattr, real)) return MakeSystemError(errno, "lsetxattr", path);
+  }
+  if (settings_.change_owner) TRY(changeOwner(target, header.Uid, header.Gid, name));
+  if (!is_link) {
+    mode_t mode = settings_.force_mask.value_or(static_cast<mode_t>(header.Mode & 07777));
+    if (!settings_.set_id_bits) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
+    // A changed owner may have cleared bits that the status still shows.
+    const bool differs = (target.info.st_mode & 07777) != mode || mode & (S_ISUID | S_ISGID);
+    if (differs && !target.Chmod(mode)) return MakeSystemError(errno, "chmod", path);
+  }
+  if (header.Typeflag != tar::kHardLink || !is_link) {
+    timespec times[2];
+    system::ToTimespecs(std::max(header.AccessTime, header.ModTime), header.ModTime, times);
+    if (!target.SetTimes(times)) return MakeSystemError(errno, "chtimes", path);
+  }
+  return applyAttributes(target, header, name);
+}
+
+Status Extractor::applyAttributes(const Target& target, const tar::Header& header, const std::string& name) {
+  std::vector<std::string> ignored;
+  const auto end = header.PaxRecords.end();
+  for (auto record = header.PaxRecords.lower_bound(std::string(tar::kXattrPrefix));
+       record != end && record->first.starts_with(tar::kXattrPrefix); ++record) {
+    const std::string attribute = record->first.substr(tar::kXattrPrefix.size());
+    if (attribute == "security.selinux" || target.Setxattr(attribute, record->second)) continue;
+    const Error refused = MakeSystemError(errno, "lsetxattr", fullName(name));
+    const int number = refused.Errno();
+    if (number != EOPNOTSUPP && !(number == EPERM && settings_.in_user_ns)) return refused;
+    ignored.push_back(refused.Message());
+  }
+  if (!ignored.empty()) {
+    logging::Write(logging::Level::kWarning,
+                   "ignored xattrs in archive: underlying filesystem doesn't support them",
+                   {{"errors", Plain(ignored)}});
+  }
+  return {};
+}
+
+// Removes what a directory that stays has of users' attributes and the entry has not.
+Status Extractor::dropAttributes(const Target& target, const tar::Header& header, const std::string& name) {
+  const std::string path = target.Path();
+  const auto present = system::Llistxattr(path);
+  if (!present) return {};  // not supported
+  for (const std::string& attribute : *present) {
+    if (!attribute.starts_with("user.") || attribute.starts_with("user.overlay.") ||
+        header.PaxRecords.contains(std::string(tar::kXattrPrefix) + attribute)) {
+      continue;
+    }
+    if (lremovexattr(path.c_str(), attribute.c_str()) != 0 && errno != ENODATA) {
+      return MakeSystemError(errno, "lremovexattr", fullName(name));
+    }
+  }
+  return {};
+}
+
+Status Extractor::Finish() {
+  for (const Times& directory : directories_) {
+    // It may be gone by now, or be something else.
+    const Result<Fd> parent = OpenInRoot(root_.Get(), path::Dir(directory.name), O_PATH | O_DIRECTORY);
+    if (!parent) continue;
+    const std::string name = path::Base(directory.name);
+    struct stat info;
+    if (fstatat(parent->Get(), name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISDIR(info.st_mode))
+      continue;
+    timespec times[2];
+    system::ToTimespecs(directory.accessed, directory.modified, times);
+    if (utimensat(parent->Get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0) {
+      return MakeSystemError(errno, "chtimes", fullName(directory.name));
+    }
+  }
+  return {};
+}
+
+// ---- Whiteouts of the overlay file system ----
+
+Status Extractor::Handler::Setxattr(const std::string& path, const std::string& name,
+                                    std::string_view value) {
+  const Place place = TRY(extractor_.Enter(path + "/."));
+  const Target target{.directory = place.directory, .name = ".", .has_proc = extractor_.has_proc_};
+  if (target.Setxattr(name, value)) return {};
+  return MakeSystemError(errno, "lsetxattr", extractor_.fullName(path));
+}
+
+Status Extractor::Handler::Mknod(const std::string& path, uint32_t mode, uint32_t device) {
+  const Place place = TRY(extractor_.Enter(path, false));
+  auto make = [&] { return mknodat(place.directory, place.name.c_str(), mode, device) == 0; };
+  if (make()) return {};
+  if (errno == EEXIST) {
+    TRY(extractor_.Remove(path));
+    const Place again = TRY(extractor_.Enter(path, false));
+    if (mknodat(again.directory, again.name.c_str(), mode, device) == 0) return {};
+  }
+  return MakeSystemError(errno, "mknod", extractor_.fullName(path));
+}
+
+Status Extractor::Handler::Chown(const std::string& path, int64_t uid, int64_t gid) {
+  const Place place = TRY(extractor_.Enter(path));
+  Target target{.directory = place.directory, .name = place.name.c_str(), .has_proc = extractor_.has_proc_};
+  TRY(target.Look(extractor_.fullName(path)));
+  return extractor_.changeOwner(target, uid, gid, path);
+}
+
+}  // namespace storage::archive

@@ -1,0 +1,124 @@
+// Creates the entries of untrusted archives beneath a directory. Anyone can publish an image, so a name, a
+// link met on the way and a link's target may be anything: each is resolved as though the directory were the
+// root of the file system, through open descriptors, and never again by its text alone. Used by one thread.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+#include "base/file.h"
+#include "base/io.h"
+#include "base/tar.h"
+#include "base/time.h"
+#include "storage/idtools/idtools.h"
+
+namespace storage::archive {
+
+// What turns the marker files of a stream into the whiteouts of the overlay file system.
+class TarWhiteoutHandler {
+ public:
+  virtual ~TarWhiteoutHandler() = default;
+  virtual Status Setxattr(const std::string& path, const std::string& name, std::string_view value) = 0;
+  virtual Status Mknod(const std::string& path, uint32_t mode, uint32_t device) = 0;
+  virtual Status Chown(const std::string& path, int64_t uid, int64_t gid) = 0;
+};
+// Whether the entry is still to be written: false for a marker, which the handler has then applied.
+Result<bool> ConvertReadWithHandler(const tar::Header& header, const std::string& path,
+                                    TarWhiteoutHandler& handler);
+
+// The name that a marker deletes. Fails where that is no name: ".wh." and ".wh..." would delete a directory.
+Result<std::string> DeletedName(const std::string& marker);
+
+class Extractor {
+ public:
+  struct Settings {
+    bool change_owner = true;
+    bool ignore_chown_errors = false;
+    bool in_user_ns = false;
+    std::optional<uint32_t> force_mask;
+    bool no_overwrite_dir_non_dir = false;
+    bool set_id_bits = true;
+    bool replace_attributes = false;  // also those that a directory that stays has and its entry lacks
+    bool overlay = false;    // whiteouts are devices; a directory that replaces one hides what is below
+    idtools::IDPair root{};  // owner of parents that the archive lacks, if owners are changed
+  };
+  static Result<std::unique_ptr<Extractor>> New(const std::string& destination, const Settings& settings);
+
+  // The name as a clean path below the destination, "." for itself; or a BreakoutError.
+  Result<std::string> CleanName(const std::string& name) const;
+
+  // Where a clean name stands: in an open directory, valid until the next call. Missing parents are created,
+  // also in place of a whiteout if `replace_whiteouts`.
+  struct Place {
+    int directory;
+    dev_t device;  // of that directory
+    ino_t inode;
+    std::string name;
+  };
+  Result<Place> Enter(const std::string& name, bool replace_whiteouts = true);
+
+  // Creates the entry with all that belongs to it, in place of what is there; only a directory stays when a
+  // directory is put there. The header's owner is one of this host.
+  Status Create(const std::string& name, const tar::Header& header, Reader& content);
+
+  // Removes a name with all below it; success when it does not exist.
+  Status Remove(const std::string& name);
+
+  // Sets the times of the directories created or met, which later entries have changed.
+  Status Finish();
+
+  TarWhiteoutHandler& Whiteouts() { return whiteouts_; }
+
+ private:
+  // Whiteouts beneath the same directory.
+  class Handler : public TarWhiteoutHandler {
+   public:
+    explicit Handler(Extractor& extractor) : extractor_(extractor) {}
+    Status Setxattr(const std::string& path, const std::string& name, std::string_view value) override;
+    Status Mknod(const std::string& path, uint32_t mode, uint32_t device) override;
+    Status Chown(const std::string& path, int64_t uid, int64_t gid) override;
+
+   private:
+    Extractor& extractor_;
+  };
+  struct Directory {
+    std::string name;
+    Fd fd;
+    dev_t device = 0;
+    ino_t inode = 0;
+  };
+  struct Times {
+    std::string name;
+    Time accessed, modified;
+  };
+  struct Target;
+
+  Extractor(Fd root, std::string destination, const Settings& settings);
+  Result<Fd> openOrCreate(const std::string& name, bool replace_whiteouts);
+  Status makeRoom(const Place& place, const std::string& name, bool for_directory, bool* whiteout = nullptr);
+  Result<Fd> createFile(const Place& place, const std::string& name, mode_t mode);
+  Status createLink(const Place& place, const std::string& name, const tar::Header& header);
+  Status createDirectory(const Place& place, const std::string& name, mode_t mode);
+  Status copy(Reader& content, int fd, const std::string& name);
+  Status applyHeader(const Target& target, const tar::Header& header, const std::string& name);
+  Status changeOwner(const Target& target, int64_t uid, int64_t gid, const std::string& name);
+  Status dropAttributes(const Target& target, const tar::Header& header, const std::string& name);
+  Status applyAttributes(const Target& target, const tar::Header& header, const std::string& name);
+  std::string fullName(const std::string& name) const;
+
+  Fd root_;
+  std::string destination_;  // for messages
+  Settings settings_;
+  bool has_proc_;
+  Directory parent_;  // that of the last entry, which is mostly that of the next as well
+  std::vector<Times> directories_;
+  std::string buffer_;
+  Handler whiteouts_;
+};
+
+}  // namespace storage::archive

@@ -1,0 +1,214 @@
+// Layer tar streams into directories.
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <unordered_set>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/path.h"
+#include "base/text.h"
+#include "storage/archive/archive.h"
+#include "storage/archive/diff.h"
+#include "storage/archive/extractor.h"
+
+namespace storage::archive {
+
+namespace {
+
+// Gives the header the owner that the entry gets on this host.
+Status remapIDs(const idtools::IDMappings& mappings, const std::optional<idtools::IDPair>& owner,
+                tar::Header& header) {
+  const auto pair = TRY(mappings.ToHost(owner.value_or(idtools::IDPair{header.Uid, header.Gid})));
+  header.Uid = pair.UID;
+  header.Gid = pair.GID;
+  return {};
+}
+
+}  // namespace
+
+Status Untar(Reader& stream, const std::string& destination, const TarOptions& options) {
+  const auto plain = TRY(DecompressStream(stream));
+  TRY(Unpack(*plain, path::Clean(destination), options));
+  // Damage behind the end of the archive is found where the compressed stream ends.
+  TRY(Drain(*plain));
+  return {};
+}
+
+Status Unpack(Reader& stream, const std::string& destination, const TarOptions& options) {
+  const idtools::IDMappings mappings(options.UIDMaps, options.GIDMaps);
+  const bool overlay = options.WhiteoutFormat == WhiteoutFormat::kOverlay;
+  const auto extractor =
+      TRY(Extractor::New(destination, {.change_owner = !options.NoLchown && !options.ForceMask,
+                                       .ignore_chown_errors = options.IgnoreChownErrors,
+                                       .in_user_ns = options.InUserNS,
+                                       .force_mask = options.ForceMask,
+                                       .no_overwrite_dir_non_dir = options.NoOverwriteDirNonDir,
+                                       .set_id_bits = !options.NoLchown,
+                                       .overlay = overlay,
+                                       .root = mappings.RootPair()}));
+  const auto excluded = [&](const std::string& name) {
+    return std::any_of(options.ExcludePatterns.begin(), options.ExcludePatterns.end(),
+                       [&](const std::string& prefix) { return name.starts_with(prefix); });
+  };
+  tar::Header root;
+  root.Mode = 0755;
+  tar::ArchiveReader archive(stream);
+  while (const tar::Header* next = TRY(archive.Next())) {
+    if (next->Typeflag == tar::kGlobalHeader) {
+      LogDebug("PAX Global Extended Headers found and ignored");
+      continue;
+    }
+    tar::Header header = *next;
+    header.Name = path::Clean(header.Name);
+    if (excluded(header.Name)) continue;
+    const std::string name = TRY(extractor->CleanName(header.Name));
+    if (name == ".") {
+      // The destination is the caller's: its owner and mode are not the archive's to change.
+      root = header;
+      continue;
+    }
+    TRY(remapIDs(mappings, options.ChownOpts, header));
+    if (overlay && !TRY(ConvertReadWithHandler(header, name, extractor->Whiteouts()))) continue;
+    TRY(extractor->Create(name, header, archive));
+  }
+  TRY(extractor->Finish());
+  if (options.ForceMask) {
+    TRY(idtools::SetVantorOverrideXattr(destination, {root.Uid, root.Gid}, static_cast<mode_t>(root.Mode)));
+  }
+  return {};
+}
+
+// ---- Onto the parents' content ----
+
+namespace {
+
+class LayerApplier {
+ public:
+  LayerApplier(Extractor& extractor, const TarOptions& options)
+      : extractor_(extractor), options_(options), mappings_(options.UIDMaps, options.GIDMaps) {}
+
+  Result<int64_t> Run(tar::ArchiveReader& archive) {
+    int64_t size = 0;
+    while (const tar::Header* next = TRY(archive.Next())) {
+      if (next->Typeflag == tar::kGlobalHeader) {
+        LogDebug("PAX Global Extended Headers found and ignored");
+        continue;
+      }
+      if (next->Size < 0 || __builtin_add_overflow(size, next->Size, &size)) {
+        return Errorf("the sizes in the layer are out of range");
+      }
+      tar::Header header = *next;
+      header.Name = path::Clean(header.Name);
+      TRY(apply(std::move(header), archive));
+    }
+    TRY(extractor_.Finish());
+    return size;
+  }
+
+ private:
+  Status apply(tar::Header header, Reader& content) {
+    const std::string name = TRY(extractor_.CleanName(header.Name));
+    if (name.starts_with(kWhiteoutMetaPrefix)) {
+      if (name.starts_with(kWhiteoutLinkDir) && header.Typeflag == tar::kRegular) {
+        TRY(keepLinkTarget(header, content));
+      }
+      if (name != kWhiteoutOpaqueDir) return {};
+    }
+    const std::string base = path::Base(name);
+    if (base == kWhiteoutOpaqueDir) return clearDirectory(name);
+    if (base.starts_with(kWhiteoutPrefix)) {
+      // The directory of a marker is there afterwards, as that of any entry.
+      const auto parent = extractor_.Enter(name);
+      if (!parent && parent.error().Errno() != ENOTDIR) return parent.error();
+      return extractor_.Remove(path::Join(path::Dir(name), TRY(DeletedName(name))));
+    }
+
+    std::unique_ptr<Reader> stored;
+    if (header.Typeflag == tar::kHardLink && path::Clean(header.Linkname).starts_with(kWhiteoutLinkDir)) {
+      const auto target = link_targets_.find(path::Base(header.Linkname));
+      if (target == link_targets_.end()) return Errorf("invalid aufs hardlink");
+      stored = TRY(OpenFile(path::Join(link_directory_->Path(), target->first)));
+      header = target->second;
+    }
+    TRY(remapIDs(mappings_, options_.ChownOpts, header));
+    TRY(extractor_.Create(name, header, stored ? *stored : content));
+    const Extractor::Place place = TRY(extractor_.Enter(name));
+    unpacked_.insert(key(place.device, place.inode, place.name));
+    return {};
+  }
+
+  // Old layers of aufs keep the files that several names lead to in a directory of their own.
+  Status keepLinkTarget(const tar::Header& header, Reader& content) {
+    const std::string name = path::Base(header.Name);
+    if (!link_directory_) {
+      link_directory_ = TRY(TemporaryDirectory::New("", "storageplnk"));
+    }
+    const auto file = TRY(CreateFile(path::Join(link_directory_->Path(), name), 0600));
+    TRY(Copy(*file, content));
+    TRY(file->Close());
+    link_targets_.insert_or_assign(name, header);
+    return {};
+  }
+
+  // An entry is known by its directory and its name there: the layer may reach one directory by several
+  // paths.
+  static std::string key(dev_t device, ino_t inode, const std::string& name) {
+    return fmt::format("{}:{}/{}", device, inode, name);
+  }
+
+  // Removes what lower layers have in the directory of an opaque marker, and keeps what this layer has put
+  // there.
+  Status clearDirectory(const std::string& marker) {
+    const Extractor::Place place = TRY(extractor_.Enter(marker));
+    TRY(clear(TRY(OpenAt(place.directory, ".", O_RDONLY | O_DIRECTORY))));
+    return {};
+  }
+
+  // Returns whether anything is left.
+  Result<bool> clear(const Fd& directory) {
+    struct stat info;
+    if (fstat(directory.Get(), &info) != 0) return MakeSystemError(errno, "fstat");
+    bool kept = false;
+    for (const DirectoryEntry& entry : TRY(ReadDirectory(directory.Get()))) {
+      const bool unpacked = unpacked_.contains(key(info.st_dev, info.st_ino, entry.name));
+      bool needed = unpacked;
+      if (entry.type == DT_DIR || entry.type == DT_UNKNOWN) {
+        const Result<Fd> below = OpenAt(directory.Get(), entry.name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+        if (below) {
+          needed |= TRY(clear(*below));
+        } else if (below.error().Errno() != ENOTDIR && below.error().Errno() != ELOOP) {
+          return below.error();
+        }
+      }
+      if (!needed) TRY(RemoveAllAt(directory.Get(), entry.name));
+      kept |= needed;
+    }
+    return kept;
+  }
+
+  Extractor& extractor_;
+  const TarOptions& options_;
+  const idtools::IDMappings mappings_;
+  std::unordered_set<std::string> unpacked_;
+  std::optional<TemporaryDirectory> link_directory_;
+  std::map<std::string, tar::Header> link_targets_;
+};
+
+}  // namespace
+
+Result<int64_t> UnpackLayer(const std::string& destination, Reader& layer, const TarOptions& options) {
+  const auto extractor = TRY(Extractor::New(
+      destination, {.ignore_chown_errors = options.IgnoreChownErrors,
+                    .in_user_ns = options.InUserNS,
+                    .force_mask = options.ForceMask,
+                    .replace_attributes = true,
+                    .root = idtools::IDMappings(options.UIDMaps, options.GIDMaps).RootPair()}));
+  tar::ArchiveReader archive(layer);
+  return LayerApplier(*extractor, options).Run(archive);
+}
+
+}  // namespace storage::archive

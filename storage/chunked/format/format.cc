@@ -1,0 +1,123 @@
+#include "storage/chunked/format/format.h"
+
+#include <limits>
+
+#include "base/codec.h"
+#include "base/text.h"
+
+namespace storage::chunked::format {
+
+namespace {
+
+constexpr std::string_view kSkippableMagic = "\x50\x2a\x4d\x18";
+constexpr std::string_view kFooterMagic = "GNUlInUx";
+constexpr uint64_t kFrameHeader = 8;
+
+template <class T>
+std::string littleEndian(T value) {
+  std::string bytes;
+  for (size_t i = 0; i < sizeof value; ++i) bytes += static_cast<char>(value >> (8 * i));
+  return bytes;
+}
+
+std::optional<Time> timeIfNotZero(Time time) {
+  if (time.IsZero()) return std::nullopt;
+  return time;
+}
+
+}  // namespace
+
+Result<std::string_view> GetType(char typeflag) {
+  switch (typeflag) {
+    case tar::kRegular:
+      return "reg";
+    case tar::kHardLink:
+      return "hardlink";
+    case tar::kSymlink:
+      return "symlink";
+    case tar::kCharDevice:
+      return "char";
+    case tar::kBlockDevice:
+      return "block";
+    case tar::kDirectory:
+      return "dir";
+    case tar::kFifo:
+      return "fifo";
+  }
+  return Errorf("unknown tarball type: {}", static_cast<unsigned char>(typeflag));
+}
+
+Result<FileMetadata> NewFileMetadata(const tar::Header& header) {
+  FileMetadata m;
+  m.Type = TRY(GetType(header.Typeflag));
+  m.Name = header.Name;
+  m.Linkname = header.Linkname;
+  m.Mode = header.Mode;
+  m.Size = header.Size;
+  m.UID = header.Uid;
+  m.GID = header.Gid;
+  m.ModTime = timeIfNotZero(header.ModTime);
+  m.AccessTime = timeIfNotZero(header.AccessTime);
+  m.ChangeTime = timeIfNotZero(header.ChangeTime);
+  m.Devmajor = header.Devmajor;
+  m.Devminor = header.Devminor;
+  for (const auto& [key, value] : header.PaxRecords) {
+    if (key.starts_with(tar::kXattrPrefix)) m.Xattrs[key.substr(tar::kXattrPrefix.size())] = Base64(value);
+  }
+  return m;
+}
+
+Status AppendZstdSkippableFrame(Writer& to, std::string_view data) {
+  if (data.size() > std::numeric_limits<uint32_t>::max()) {
+    return Errorf("{} bytes are too many for a skippable zstd frame", data.size());
+  }
+  TRY(to.Write(std::string(kSkippableMagic) + littleEndian(static_cast<uint32_t>(data.size()))));
+  return to.Write(data);
+}
+
+Status WriteZstdChunkedManifest(Writer& to, std::map<std::string, std::string>& annotations, int64_t offset,
+                                const TarSplitData& tar_split, std::vector<FileMetadata> entries, int level) {
+  TOC toc{.TarSplitDigest = tar_split.Digest};
+  if (!entries.empty()) toc.Entries = std::move(entries);
+  const std::string text = json::Encode(toc);
+  StringWriter compressed;
+  codec::ZstdWriter zstd(compressed, codec::ZstdPresetOf(level), codec::ZstdWriter::Frames::kManual);
+  TRY(zstd.Write(text));
+  TRY(zstd.Close());
+
+  const uint64_t toc_offset = static_cast<uint64_t>(offset) + kFrameHeader;
+  const uint64_t toc_size = compressed.text.size();
+  const uint64_t split_offset = toc_offset + toc_size + kFrameHeader;
+  const uint64_t split_size = tar_split.Compressed.size();
+  const auto annotate = [&](std::string_view key, std::string value) {
+    annotations[std::string(key)] = std::move(value);
+  };
+
+  annotate(kManifestChecksumKey, digest::FromBytes(compressed.text).String());
+  annotate(kManifestPositionKey,
+           fmt::format("{}:{}:{}:{}", toc_offset, toc_size, text.size(), kManifestType));
+  TRY(AppendZstdSkippableFrame(to, compressed.text));
+  annotate(kTarSplitPositionKey,
+           fmt::format("{}:{}:{}", split_offset, split_size, tar_split.UncompressedSize));
+  TRY(AppendZstdSkippableFrame(to, tar_split.Compressed));
+
+  std::string footer;
+  for (const uint64_t number : {toc_offset, toc_size, uint64_t{text.size()}, kManifestType, split_offset,
+                                split_size, static_cast<uint64_t>(tar_split.UncompressedSize)}) {
+    footer += littleEndian(number);
+  }
+  return AppendZstdSkippableFrame(to, footer + std::string(kFooterMagic));
+}
+
+Result<std::optional<digest::Digest>> GetTOCDigest(const std::map<std::string, std::string>& annotations) {
+  const auto estargz = annotations.find(std::string(kEstargzTOCDigestKey));
+  const auto chunked = annotations.find(std::string(kManifestChecksumKey));
+  if (estargz != annotations.end() && chunked != annotations.end()) {
+    return Errorf("both zstd:chunked and eStargz TOC found");
+  }
+  const auto found = estargz != annotations.end() ? estargz : chunked;
+  if (found == annotations.end()) return std::optional<digest::Digest>();
+  return std::optional(TRY(digest::Parse(found->second)));
+}
+
+}  // namespace storage::chunked::format

@@ -1,0 +1,102 @@
+#include "storage/tarsplit/tarsplit.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "tests/shell.h"
+
+namespace storage::tarsplit {
+namespace {
+
+Result<std::string> RecordOf(const std::string& archive) {
+  StringWriter records;
+  auto passing = Record(std::make_unique<StringReader>(archive), records);
+  StringWriter copy;
+  TRY(Copy(copy, *passing));
+  EXPECT_TRUE(copy.text == archive);
+  return records.text;
+}
+
+Result<std::string> Assembled(const std::string& records, const std::string& directory) {
+  auto archive = Assemble(std::make_unique<StringReader>(records),
+                          [&](const std::string& name) -> Result<std::unique_ptr<Reader>> {
+                            if (!std::filesystem::exists(directory + "/" + name)) {
+                              return MakeSystemError(ENOENT, "open", name);
+                            }
+                            return std::make_unique<StringReader>(ReadFile(directory + "/" + name));
+                          });
+  StringWriter out;
+  TRY(Copy(out, *archive));
+  return out.text;
+}
+
+// An archive of GNU tar with everything that a record must keep, from files that exist beside it.
+TEST(TarSplit, AssemblesWhatWasRecorded) {
+  const TempDir dir;
+  const std::string long_name(150, 'n');
+  Shell("cd " + dir.path +
+        "; mkdir d; : >d/empty; seq 100000 >d/numbers; ln d/numbers d/hard; ln -s x d/soft; " +
+        "echo long >d/" + long_name + "; printf latin >\"$(printf 'd/\\344')\"");
+  std::string archive = Shell("cd " + dir.path + "; tar -cf - --sort=name d");
+  archive += std::string(2 << 20, 'x') + "trailing";
+  const std::string records = *RecordOf(archive);
+  EXPECT_NE(records.find(R"({"type":1,"name_raw":"ZC/k","size":5,"payload":")"), records.npos);
+  EXPECT_TRUE(*Assembled(records, dir.path) == archive);
+
+  // The headers of a member can be read from the segment in front of it.
+  StringReader stream(records);
+  RecordReader reader(stream);
+  std::vector<std::string> names, headers;
+  while (const auto entry = *reader.Next()) {
+    if (entry->Type == Entry::kFile) names.push_back(entry->Name);
+    if (entry->Type != Entry::kSegment) continue;
+    EXPECT_LE(entry->Payload->size(), 1u << 20);
+    const size_t padding = entry->Payload->find_first_not_of('\0');
+    if (padding == std::string::npos || (*entry->Payload)[padding] == 'x') continue;
+    StringReader segment(entry->Payload->substr(padding));
+    tar::ArchiveReader archive_reader(segment);
+    headers.push_back((*archive_reader.Next())->Name);
+  }
+  EXPECT_EQ(names, headers);
+  EXPECT_EQ(names.size(), 7u);
+
+  dir.Write("d/hard", "changed");
+  EXPECT_EQ(Assembled(records, dir.path).error().Message(),
+            "file integrity checksum failed for \"d/hard\"");
+  std::filesystem::remove(dir.File("d/hard"));
+  EXPECT_TRUE(IsNotExist(Assembled(records, dir.path).error()));
+}
+
+// Stored records outlive the program that wrote them: their exact form.
+TEST(TarSplit, Format) {
+  StringWriter archive;
+  tar::ArchiveWriter writer(archive);
+  ASSERT_TRUE(writer.WriteHeader({.Typeflag = tar::kDirectory, .Name = "<d>/"}));
+  ASSERT_TRUE(writer.WriteHeader({.Name = "f", .Size = 9}));
+  ASSERT_TRUE(writer.Write("123456789"));
+  ASSERT_TRUE(writer.Close());
+  const std::string_view bytes = archive.text;
+  EXPECT_EQ(*RecordOf(archive.text),
+            R"({"type":2,"payload":")" + Base64(bytes.substr(0, 512)) + R"(","position":0})" + "\n" +
+                R"({"type":1,"name":"\u003cd\u003e/","payload":null,"position":1})" + "\n" +
+                R"({"type":2,"payload":")" + Base64(bytes.substr(512, 512)) + R"(","position":2})" + "\n" +
+                R"({"type":1,"name":"f","size":9,"payload":"uQlWx3WkEAE=","position":3})" + "\n" +
+                R"({"type":2,"payload":")" + Base64(bytes.substr(1033)) + R"(","position":4})" + "\n");
+}
+
+TEST(TarSplit, RefusesRepeatedPathsAndDamage) {
+  StringWriter archive;
+  tar::ArchiveWriter writer(archive);
+  ASSERT_TRUE(writer.WriteHeader({.Name = "a/b"}));
+  ASSERT_TRUE(writer.WriteHeader({.Name = "./a//b"}));
+  ASSERT_TRUE(writer.Close());
+  EXPECT_TRUE(RecordOf(archive.text).error().Is(ErrDuplicatePath));
+  EXPECT_TRUE(RecordOf(archive.text.substr(0, 700)).error().Is(ErrUnexpectedEnd));
+  const std::string twice = R"({"type":1,"name":"a","payload":null,"position":0})"
+                            "\n"
+                            R"({"type":1,"name":"./a","payload":null,"position":1})";
+  EXPECT_TRUE(Assembled(twice, "/").error().Is(ErrDuplicatePath));
+}
+
+}  // namespace
+}  // namespace storage::tarsplit
