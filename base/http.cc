@@ -236,7 +236,8 @@ class Trust {
 
   const TlsConfig config_;
   std::string ciphers_;
-  X509_STORE* store_;
+  std::once_flag store_made_;
+  X509_STORE* store_ = nullptr;
   CURLSH* share_;
   std::mutex locks_[CURL_LOCK_DATA_LAST];
 };
@@ -312,14 +313,7 @@ X509_STORE* newStore(bool system_roots) {
 }  // namespace
 
 Trust::Trust(const TlsConfig& config)
-    : config_(config),
-      ciphers_(Join(config.cipher_suites, ":")),
-      store_(newStore(config.system_roots)),
-      share_(curl_share_init()) {
-  for (const auto& root : config_.roots_) X509_STORE_add_cert(store_, root->x509.get());
-  // A certificate that is trusted itself needs no issuer.
-  X509_STORE_set_flags(store_, X509_V_FLAG_PARTIAL_CHAIN);
-
+    : config_(config), ciphers_(Join(config.cipher_suites, ":")), share_(curl_share_init()) {
   curl_share_setopt(share_, CURLSHOPT_USERDATA, this);
   curl_share_setopt(
       share_, CURLSHOPT_LOCKFUNC, +[](CURL*, curl_lock_data what, curl_lock_access, void* self) {
@@ -343,6 +337,12 @@ void Trust::Apply(CURL* easy) {
 }
 
 void Trust::Prepare(SSL_CTX* connection) {
+  std::call_once(store_made_, [this] {  // by the first connection that needs it: it can take a while
+    store_ = newStore(config_.system_roots);
+    for (const auto& root : config_.roots_) X509_STORE_add_cert(store_, root->x509.get());
+    // A certificate that is trusted itself needs no issuer.
+    X509_STORE_set_flags(store_, X509_V_FLAG_PARTIAL_CHAIN);
+  });
   SSL_CTX_set1_cert_store(connection, store_);
   if (!config_.key_pairs_.empty()) SSL_CTX_set_cert_cb(connection, chooseCertificate, this);
 }
