@@ -858,7 +858,9 @@ Status Transfer::wait() {
 
 // The library is done with the transfer; its connection can serve the next one.
 Status Transfer::finish(CURLcode code) {
-  if (code != CURLE_OK && restart()) return {};
+  const bool broken = code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR || code == CURLE_GOT_NOTHING ||
+                      code == CURLE_SEND_FAIL_REWIND;
+  if (broken && restart()) return {};
   long number = 0;
   curl_easy_getinfo(lane_->easy, CURLINFO_OS_ERRNO, &number);
   release();
@@ -944,7 +946,7 @@ size_t Transfer::onHeader(std::string_view line) {
     status_text_ = rest.size() > 3 ? std::string(rest) : fmt::format("{} {}", status_, StatusPhrase(status_));
   } else if (line.empty()) {
     if (status_ >= 200 || status_ == 101) answered_ = true;
-  } else if (const CutResult field = Cut(line, ":"); field.found) {
+  } else if (const CutResult field = Cut(line, ":"); field.found && line[0] != ' ' && line[0] != '\t') {
     headers.Add(std::string(field.before), std::string(TrimSpace(field.after)));
   }
   return taken;
