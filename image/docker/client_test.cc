@@ -456,6 +456,31 @@ TEST(RegistryClient, FollowsUploadLocations) {
   EXPECT_EQ(put().error().Message(), "determining upload URL: http: no Location header in response");
 }
 
+// A registry behind TLS that sends uploads elsewhere in the clear: it works, and the user learns of it, once.
+TEST(RegistryClient, WarnsOfCredentialsInTheClear) {
+  Fixture fixture(true);
+  TestServer plain;
+  const TestAnswer wants_password{.status = 401, .headers = {{"WWW-Authenticate", "Basic realm=\"x\""}}};
+  const TestAnswer go_on{.status = 202, .headers = {{"Location", plain.At("/u").String()}}};
+  fixture.server.On("GET /v2/", {wants_password});
+  fixture.server.On("POST /v2/r/blobs/uploads/", {go_on});
+  fixture.server.On("HEAD *", {{.raw = "HTTP/1.1 200 OK\r\n\r\n", .then = Then::kClose}});
+  plain.On("PATCH /u", {go_on});
+  plain.On("PUT /u*", {{.status = 201}});
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  StringReader stream("blob");
+  std::string lines;
+  std::string* const former = logging::Capture(&lines);
+  const auto uploaded = destination->PutBlobWithOptions({}, stream, {}, {.Cache = &SharedNoCache()});
+  logging::Capture(former);
+  ASSERT_TRUE(uploaded) << uploaded.error().Message();
+  EXPECT_EQ(Split(lines, plain.Host()).size(), 2u) << lines;
+
+  // The same registry does not say how large a blob is that it has: then the caller knows.
+  const BlobInfo known{.Digest = digest::FromBytes("blob"), .Size = 4};
+  EXPECT_EQ(destination->PutBlobWithOptions({}, stream, known, {.Cache = &SharedNoCache()})->Size, 4);
+}
+
 TEST(RegistryClient, KeepsSignaturesInTheRegistrysOwnStore) {
   Fixture fixture;
   fixture.server.On("GET /v2/", {{.headers = {{"X-Registry-Supports-Signatures", "1"}}}});
