@@ -930,7 +930,7 @@ size_t Transfer::onHeader(std::string_view line) {
 
 size_t Transfer::onBody(std::string_view data) {
   if (discard_) return filled_ += data.size(), data.size();
-  if (room_.empty() && held_.size() >= kMostHeld) return receive_paused_ = true, CURL_WRITEFUNC_PAUSE;
+  if (filled_ == room_.size() && held_.size() >= kMostHeld) return receive_paused_ = true, CURL_WRITEFUNC_PAUSE;
   largest_piece_ = std::max(largest_piece_, data.size());
   const size_t n = std::min(data.size(), room_.size() - filled_);
   if (n > 0) std::memcpy(room_.data() + filled_, data.data(), n);
