@@ -120,7 +120,7 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
       {"two signers", gpg_->Make(Payload(), "-u plain -u sub --sign"), "Unexpected GPG signature count 2"},
       {"no signature", gpg_->Make(Payload(), "--store"), "Unexpected GPG signature count 0"},
       {"detached", gpg_->Make(Payload(), "-u plain --detach-sign"), unknown},
-      {"bomb", gpg_->home.Run("head -c 300M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign"),
+      {"bomb", gpg_->home.Run("head -c 50M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign"),
        "the signed text exceeds the maximum allowed size of 4194304 bytes"},
 
       {"more in the optional part",
@@ -256,6 +256,10 @@ TEST_F(SimpleSignatures, WhatAnUnknownMessageClaims) {
                 R"(","UntrustedCreatorID":null,"UntrustedTimestamp":null,"UntrustedShortKeyIdentifier":")" +
                 key.substr(24) + "\"}");
   EXPECT_EQ(dump(gpg_->Make(Payload(), "--store")), "The input is not a signature");
+  EXPECT_EQ(dump(gpg_->Make(Payload(kDigest, kName, R"({"timestamp":9223372036854775807})"))),
+            "the timestamp 9223372036854775807 is outside of the years 0 to 9999");
+  EXPECT_EQ(dump(gpg_->home.Run("head -c 50M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign")),
+            "openpgp: invalid data: compressed data are broken or too large");
 }
 
 TEST_F(SimpleSignatures, PrivateKeyringsLeaveNothingBehind) {
