@@ -137,6 +137,8 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
        "Field optional.timestamp is not is not an integer"},
       {"type", gpg_->Make(critical("pellam", "other")),
        "Unrecognized signature type other container signature"},
+      {"no type", gpg_->Make(critical("\"pellam container signature\"", "null")),
+       "Unrecognized signature type "},
       {"more in the critical part", gpg_->Make(critical(R"({"type")", R"({"x":1,"type")")),
        "Unknown key \"x\""},
       {"no JSON", gpg_->Make("hello"), unknown},
