@@ -14,6 +14,8 @@ inline constexpr int64_t kAuthToken = 1 << 20;
 inline constexpr int64_t kErrorBody = 1 << 20;
 // The header of an HTTP answer, trailers included: a few KiB in practice.
 inline constexpr int64_t kHttpHeader = 1 << 20;
+// All signatures of an image together: a hostile manifest can name thousands of large ones.
+inline constexpr int64_t kSignatures = 64 << 20;
 // The tags of a repository, over all pages. Some registries send hundreds of thousands at once.
 inline constexpr int64_t kTagList = 64 << 20;
 // A configuration file that people write.

@@ -132,6 +132,13 @@ TEST(Bios, AddressesAreRandomUnlessToldOtherwise) {
   EXPECT_EQ(random.Number("loadflags") & 2, 2u);
 }
 
+TEST(Bios, LargeImageMovesOverItself) {
+  for (const char* options : {"quiet", "quiet nokaslr"}) {
+    Scratch scratch;
+    ExpectKernelIsWell(Boot(scratch, {"-kernel", LARGE_PATH, "-append", options}));
+  }
+}
+
 TEST(Bios, QuietIsQuiet) {
   Report report = BootFromBios(kConsole + " quiet edd=skipmbr");
   ExpectKernelIsWell(report);

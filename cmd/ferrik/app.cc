@@ -60,8 +60,12 @@ CommandPtr createApp(globalOptions& global) {
 
   root->Add(copyCmd(global));
   root->Add(deleteCmd(global));
+  root->Add(generateSigstoreKeyCmd());
   root->Add(layersCmd(global));
   root->Add(manifestDigestCmd());
+  root->Add(standaloneSignCmd());
+  root->Add(standaloneVerifyCmd());
+  root->Add(untrustedSignatureDumpCmd());
   return root;
 }
 

@@ -209,6 +209,7 @@ Result<std::vector<const Algorithm*>> imageCopier::copyLayers(const Context& ctx
 Result<copiedBlob> imageCopier::copyLayer(const Context& ctx, BlobInfo layer, const blobRequest& asked,
                                           progressPool& pool,
                                           const std::optional<reference::Named>& source_reference) {
+  TRY(layer.Digest.Validate());
   if (layer.CompressionOperation == LayerCompression::kKeep && !layer.CompressionAlgorithm) {
     const compressionEdits edits = TRY(compressionEditsFromBlobInfo(layer));
     layer.CompressionOperation = edits.operation;

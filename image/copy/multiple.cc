@@ -107,6 +107,7 @@ Result<std::vector<instanceCopy>> prepareInstanceCopies(const List& list,
 // Copies one instance and returns how the list must change.
 Result<ListEdit> copyInstance(const Context& ctx, copier& c, const instanceCopy& copy, size_t number,
                               size_t count) {
+  TRY(copy.sourceDigest.Validate(), "copying image {}/{} from manifest list", number, count);
   auto unparsed = std::make_shared<view::UnparsedInstance>(*c.rawSource, copy.sourceDigest);
   if (copy.op == instanceCopyKind::kCopy) {
     LogDebug("Copying instance {} ({}/{})", copy.sourceDigest, number, count);

@@ -19,10 +19,6 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-std::string errorOf(const Result<std::string>& result) {
-  return result ? "success" : result.error().Message();
-}
-
 std::unique_ptr<manifest::List> listOf(const std::string& text) {
   return manifest::ListFromBlob(text, manifest::GuessMIMEType(text)).value();
 }
