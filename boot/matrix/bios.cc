@@ -139,6 +139,15 @@ TEST(Bios, LargeImageMovesOverItself) {
   }
 }
 
+// The kernel lands above 4 GB more often than not.
+TEST(Bios, PlainProcessorWithMuchMemory) {
+  Scratch scratch;
+  const Report report =
+      Boot(scratch, {"-kernel", BootImage(), "-append", "quiet", "-m", "12G", "-cpu", "Nehalem"});
+  ExpectKernelIsWell(report);
+  EXPECT_EQ(report.Number("paging_levels"), 4u);
+}
+
 TEST(Bios, QuietIsQuiet) {
   Report report = BootFromBios(kConsole + " quiet edd=skipmbr");
   ExpectKernelIsWell(report);
