@@ -69,6 +69,7 @@ struct MainFlow : testing::Test {
     stub_console_level = 7;
     serial_base_port = 0;
     stub_heap_base = 0;
+    while (heap_live_count > 0) heap_free(nullptr);  // a fatal error leaves the heap in use
     boot_cpu = {};
   }
   uint64_t Start() { return align_up(reinterpret_cast<uint64_t>(room), kLargePage); }
