@@ -21,6 +21,7 @@
 #include <mutex>
 
 #include "base/digest.h"
+#include "base/file.h"
 #include "base/limits.h"
 #include "base/text.h"
 
@@ -231,7 +232,6 @@ class Trust {
  private:
   explicit Trust(const TlsConfig& config);
   static std::string fingerprint(const TlsConfig& config);
-  static X509_STORE* systemRoots();
   static int chooseCertificate(SSL* ssl, void* self);
 
   const TlsConfig config_;
@@ -269,38 +269,52 @@ std::shared_ptr<Trust> Trust::For(const TlsConfig& config) {
   return trust;
 }
 
-// Where the system keeps its roots as single files named by their hash, the library reads each when it is
-// first needed. Some small installations have only the one big file, which takes tens of milliseconds: it is
-// parsed once.
-X509_STORE* Trust::systemRoots() {
-  static const std::vector<X509Ptr>* const bundle = [] {
-    auto* all = new std::vector<X509Ptr>;
-    if (getenv(X509_get_default_cert_file_env()) || getenv(X509_get_default_cert_dir_env())) return all;
+namespace {
+
+// Where the system keeps its roots as single files, named by their hash, the library reads each when it is
+// first needed. To parse the one big file instead takes tens of milliseconds, so that is done only where
+// nothing else is there or the user names a file, and once.
+struct SystemRoots {
+  std::string directory;  // or none
+  std::vector<X509Ptr> bundle;
+
+  SystemRoots() {
+    const char* file = getenv(X509_get_default_cert_file_env());
+    const char* own_directory = getenv(X509_get_default_cert_dir_env());
+    if (file) readBundle(file);
+    if (own_directory) directory = own_directory;
+    if (file || own_directory) return;
     std::error_code ignored;
-    for (const auto& file : std::filesystem::directory_iterator(X509_get_default_cert_dir(), ignored)) {
-      if (file.path().extension() == ".0") return all;
+    for (const auto& entry : std::filesystem::directory_iterator(X509_get_default_cert_dir(), ignored)) {
+      if (entry.path().extension() != ".0") continue;
+      directory = X509_get_default_cert_dir();
+      return;
     }
-    if (std::filesystem::exists(X509_get_default_cert_file(), ignored)) return all;
-    if (FILE* f = fopen("/etc/ssl/certs/ca-certificates.crt", "re")) {
-      std::string text;
-      char buffer[65536];
-      while (const size_t n = fread(buffer, 1, sizeof(buffer), f)) text.append(buffer, n);
-      fclose(f);
-      *all = readCertificates(text);
+    for (const char* known : {X509_get_default_cert_file(), "/etc/ssl/certs/ca-certificates.crt"}) {
+      if (bundle.empty()) readBundle(known);
     }
-    return all;
-  }();
+  }
+  void readBundle(const char* path) {
+    if (const auto text = ReadFile(path, limits::kCertificates)) bundle = readCertificates(*text);
+  }
+};
+
+X509_STORE* newStore(bool system_roots) {
   X509_STORE* store = X509_STORE_new();
-  X509_STORE_set_default_paths(store);
-  for (const auto& root : *bundle) X509_STORE_add_cert(store, root.get());
+  if (!system_roots) return store;
+  static const auto* const roots = new SystemRoots;
+  if (!roots->directory.empty()) X509_STORE_load_path(store, roots->directory.c_str());
+  for (const auto& root : roots->bundle) X509_STORE_add_cert(store, root.get());
   ERR_clear_error();
   return store;
 }
 
+}  // namespace
+
 Trust::Trust(const TlsConfig& config)
     : config_(config),
       ciphers_(Join(config.cipher_suites, ":")),
-      store_(config.system_roots ? systemRoots() : X509_STORE_new()),
+      store_(newStore(config.system_roots)),
       share_(curl_share_init()) {
   for (const auto& root : config_.roots_) X509_STORE_add_cert(store_, root->x509.get());
   // A certificate that is trusted itself needs no issuer.
@@ -785,19 +799,22 @@ Transfer::~Transfer() {
 }
 
 Status Transfer::Send() {
-  while (lane_ && !(answered_ && (sent_ || status_ >= 300))) {
-    TRY(perform());
-    if (!lane_ || (answered_ && sent_)) break;
+  Status status;
+  while (status && lane_ && !(answered_ && (sent_ || status_ >= 300))) {
+    status = perform();
+    if (!status || !lane_ || (answered_ && sent_)) break;
     if (send_paused_) {  // the answer that seemed to wait has been looked at
       send_paused_ = false;
       curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
-      continue;
+    } else {
+      status = wait();
     }
-    TRY(wait());
   }
   source_ = nullptr;
   request_ = nullptr;
-  return {};
+  // An answer that broke off behind its header is one: its reader gets what there is, and then the error.
+  if (answered_ && source_failed_.empty()) return {};
+  return status;
 }
 
 // Does what can be done at once.

@@ -80,7 +80,8 @@ void vmgexit() {
   if (machine().vmgexit) machine().vmgexit();
 }
 uint64_t read_through_tables(uint64_t top_level, uint64_t address) {
-  return machine().read_through_tables ? machine().read_through_tables(top_level, address) : at<uint64_t>(address);
+  return machine().read_through_tables ? machine().read_through_tables(top_level, address)
+                                       : at<uint64_t>(address);
 }
 void halt_without_stack() { throw Halted{}; }
 PvalidateResult pvalidate(uint64_t address, bool page_2mb, bool validate) {

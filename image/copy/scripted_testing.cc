@@ -208,6 +208,23 @@ Result<std::string> Copy(const std::shared_ptr<Place>& from, const std::shared_p
   return Image(ctx, policy, *At(to), *At(from), options);
 }
 
+std::string errorOf(const Result<std::string>& result) {
+  return result ? "success" : result.error().Message();
+}
+
+const std::string& plainLayer() {
+  static const std::string layer = Scratch().Run("seq 1 200000 > f; tar c --mtime=@0 f");
+  return layer;
+}
+const std::string& gzipLayer() {
+  static const std::string layer = Scratch().Run("gzip -n", plainLayer());
+  return layer;
+}
+const std::string& zstdLayer() {
+  static const std::string layer = Scratch().Run("zstd -q", plainLayer());
+  return layer;
+}
+
 std::string Noise(size_t size, unsigned seed) {
   std::mt19937_64 random(seed);
   std::string text(size, '\0');

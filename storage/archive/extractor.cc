@@ -233,18 +233,20 @@ Status Extractor::createLink(const Place& place, const std::string& name, const 
   return MakeSystemError(errno, "link", target + " " + path);
 }
 
-Status Extractor::createDirectory(const Place& place, const std::string& name, mode_t mode) {
-  if (mkdirat(place.directory, place.name.c_str(), mode & 0777) == 0) return {};
+// Returns whether it is a new one.
+Result<bool> Extractor::createDirectory(const Place& place, const std::string& name, mode_t mode) {
+  if (mkdirat(place.directory, place.name.c_str(), mode & 0777) == 0) return true;
   if (errno != EEXIST) return MakeSystemError(errno, "mkdir", fullName(name));
   bool whiteout = false;
   TRY(makeRoom(place, name, true, &whiteout));
-  if (mkdirat(place.directory, place.name.c_str(), mode & 0777) != 0 && errno != EEXIST) {
+  if (mkdirat(place.directory, place.name.c_str(), mode & 0777) != 0) {
+    if (errno == EEXIST) return false;
     return MakeSystemError(errno, "mkdir", fullName(name));
   }
-  if (!settings_.overlay || !whiteout) return {};
+  if (!settings_.overlay || !whiteout) return true;
   // Without the whiteout, what it deleted would show through the new directory.
   const Target target{.directory = place.directory, .name = place.name.c_str(), .has_proc = has_proc_};
-  if (target.Setxattr(GetOverlayXattrName("opaque"), "y")) return {};
+  if (target.Setxattr(GetOverlayXattrName("opaque"), "y")) return true;
   return MakeSystemError(errno, "lsetxattr", fullName(name));
 }
 
@@ -279,8 +281,9 @@ Status Extractor::Create(const std::string& name, const tar::Header& header, Rea
       TRY(createLink(place, name, header));
       break;
     case tar::kDirectory:
-      TRY(createDirectory(place, name, mode));
-      if (settings_.replace_attributes) TRY(dropAttributes(target, header, name));
+      if (!TRY(createDirectory(place, name, mode)) && settings_.replace_attributes) {
+        TRY(dropAttributes(target, header, name));
+      }
       directories_.push_back({name, header.AccessTime, header.ModTime});
       break;
     default: {

@@ -103,7 +103,7 @@ class Extractor {
   Status makeRoom(const Place& place, const std::string& name, bool for_directory, bool* whiteout = nullptr);
   Result<Fd> createFile(const Place& place, const std::string& name, mode_t mode);
   Status createLink(const Place& place, const std::string& name, const tar::Header& header);
-  Status createDirectory(const Place& place, const std::string& name, mode_t mode);
+  Result<bool> createDirectory(const Place& place, const std::string& name, mode_t mode);
   Status copy(Reader& content, int fd, const std::string& name);
   Status applyHeader(const Target& target, const tar::Header& header, const std::string& name);
   Status changeOwner(const Target& target, int64_t uid, int64_t gid, const std::string& name);

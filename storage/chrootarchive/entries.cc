@@ -92,11 +92,12 @@ Status enterRoot(const std::string& path) {
   return {};
 }
 
-// The end of an entry: the message alone on standard error, and status 1.
+// The end of an entry: the message alone on standard error, and status 1. Without exit handlers, which may want
+// something of the old root.
 void finish(const Status& status) {
-  if (status) std::exit(0);
+  if (status) _exit(0);
   static_cast<void>(WriteAll(STDERR_FILENO, status.error().Message()));
-  std::exit(1);
+  _exit(1);
 }
 
 std::string argument(int argc, char** argv, int index) { return argc > index ? argv[index] : ""; }
