@@ -74,7 +74,7 @@ void enter_kernel(uint64_t entry, uint64_t params) {
   throw Halted{};
 }
 void copy_forward(void* destination, const void* source, uint64_t size) {
-  memmove(destination, source, size);
+  if (size) memmove(destination, source, size);
 }
 void vmgexit() {
   if (machine().vmgexit) machine().vmgexit();
