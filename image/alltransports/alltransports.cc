@@ -4,6 +4,7 @@
 #include "image/directory/directory.h"
 #include "image/docker/archive/archive.h"
 #include "image/docker/daemon/daemon.h"
+#include "image/docker/docker.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
 #include "image/sif/sif.h"
@@ -15,7 +16,7 @@ namespace alltransports {
 void Register() {
   static const std::unique_ptr<ImageTransport> ostree = transports::NewStubTransport("ostree");
   for (const ImageTransport* transport :
-       {&directory::Transport(), &oci::layout::Transport(), &oci::archive::Transport(),
+       {&directory::Transport(), &oci::layout::Transport(), &oci::archive::Transport(), &docker::Transport(),
         &docker::archive::Transport(), &docker::daemon::Transport(), &tarball::Transport(), &sif::Transport(),
         static_cast<const ImageTransport*>(ostree.get())}) {
     transports::Register(*transport);
