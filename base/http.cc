@@ -583,8 +583,8 @@ class Connections {
 namespace {
 
 constexpr size_t kReceive = 256 << 10;  // per system call
+constexpr size_t kRecord = 16 << 10;    // the most that one TLS record holds
 constexpr size_t kSend = 512 << 10;
-constexpr size_t kMostHeld = 1 << 20;  // of an answer that arrives while the request is still being sent
 constexpr int64_t kReplay =
     1 << 20;  // of an upload, kept in case that an idle connection turns out to be dead
 constexpr size_t kWorthReading = 64 << 10;  // the rest of an answer, rather than opening another connection
@@ -619,6 +619,7 @@ class Transfer : public Body {
   void prepare(const Options& options);
   Status perform();
   Status wait();
+  void pause(bool receive, bool send);
   Status finish(CURLcode code);
   bool restart();
   void release();
@@ -662,9 +663,9 @@ class Transfer : public Body {
   bool answered_ = false;
   bool discard_ = false;
   bool receive_paused_ = false;
-  std::span<char> room_;  // of the Read that is running
+  size_t piece_ = kReceive;  // the most that arrives at once
+  std::span<char> room_;     // of the Read that is running
   size_t filled_ = 0;
-  size_t largest_piece_ = 0;
   std::string held_;  // received while nobody read, or beyond what the reader had room for
   size_t held_taken_ = 0;
 };
@@ -676,6 +677,7 @@ Transfer::Transfer(const Context& ctx, std::shared_ptr<Connections> connections,
       lane_(connections_->Take(route)),
       request_(&request),
       tls_timeout_(options.tls_timeout) {
+  if (request.url.scheme == "https") piece_ = kRecord;
   prepare(options);
   curl_multi_add_handle(lane_->multi, lane_->easy);
   wake_.emplace(ctx_.Token(), Wake{lane_->multi});
@@ -785,7 +787,7 @@ Transfer::~Transfer() {
     discard_ = true;
     filled_ = 0;
     const auto until = Clock::now() + std::chrono::milliseconds(20);
-    if (receive_paused_) curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
+    pause(false, false);
     while (lane_ && filled_ < kWorthReading && Clock::now() < until && perform()) {
       if (lane_) curl_multi_poll(lane_->multi, nullptr, 0, 5, nullptr);
     }
@@ -804,8 +806,7 @@ Status Transfer::Send() {
     status = perform();
     if (!status || !lane_ || (answered_ && sent_)) break;
     if (send_paused_) {  // the answer that seemed to wait has been looked at
-      send_paused_ = false;
-      curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
+      pause(receive_paused_, false);
     } else {
       status = wait();
     }
@@ -815,6 +816,13 @@ Status Transfer::Send() {
   // An answer that broke off behind its header is one: its reader gets what there is, and then the error.
   if (answered_ && source_failed_.empty()) return {};
   return status;
+}
+
+// Stops and continues the directions; the library only knows both at once.
+void Transfer::pause(bool receive, bool send) {
+  if (!lane_ || (receive == receive_paused_ && send == send_paused_)) return;
+  receive_paused_ = receive, send_paused_ = send;
+  curl_easy_pause(lane_->easy, (receive ? CURLPAUSE_RECV : 0) | (send ? CURLPAUSE_SEND : 0));
 }
 
 // Does what can be done at once.
@@ -903,13 +911,10 @@ Result<size_t> Transfer::Read(std::span<char> buffer) {
   room_ = buffer;
   filled_ = 0;
   Status status;
-  if (receive_paused_ && lane_) {
-    receive_paused_ = false;
-    curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
-  }
-  // The pieces of a TLS stream are small: go on while there is room for another and more has arrived.
-  while (status && lane_ && (filled_ == 0 || room_.size() - filled_ >= largest_piece_)) {
+  // What arrives at once is small under TLS: go on while there is room for another piece, and one is there.
+  while (status && lane_ && (filled_ == 0 || room_.size() - filled_ >= piece_)) {
     const size_t before = filled_;
+    pause(false, false);
     status = perform();
     if (!status || !lane_) break;
     if (filled_ == before) {
@@ -947,12 +952,14 @@ size_t Transfer::onHeader(std::string_view line) {
 
 size_t Transfer::onBody(std::string_view data) {
   if (discard_) return filled_ += data.size(), data.size();
-  if (room_.empty() && held_.size() >= kMostHeld) return receive_paused_ = true, CURL_WRITEFUNC_PAUSE;
-  largest_piece_ = std::max(largest_piece_, data.size());
   const size_t n = std::min(data.size(), room_.size() - filled_);
   if (n > 0) std::memcpy(room_.data() + filled_, data.data(), n);
   filled_ += n;
   held_.append(data.substr(n));
+  // The library goes on for as long as there is something to receive. It may, until it could get more than
+  // fits; and before anybody reads, a little is worth having, since most answers are small.
+  const bool enough = room_.empty() ? held_.size() >= kReceive : room_.size() - filled_ < piece_;
+  if (enough && !receive_paused_) pause(true, send_paused_);
   return data.size();
 }
 

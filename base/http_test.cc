@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "base/http_server_testing.h"
+#include "base/process.h"
 #include "base/text.h"
 
 namespace http {
@@ -178,6 +179,14 @@ TEST(Http, ReusesConnections) {
     ASSERT_TRUE(response) << response.error().Message();
     EXPECT_EQ(server.Requests().back().body, pattern(200'000));
   }
+}
+
+TEST(Http, LeavesNoDescriptorsToOtherPrograms) {
+  TestServer server;
+  Client client;
+  ASSERT_TRUE(get(client, server.At("/")));
+  const auto listed = RunProcess(Context(), {.program = "ls", .arguments = {"ls", "/proc/self/fd"}}, "");
+  EXPECT_EQ(listed->out, "0\n1\n2\n3\n");  // the last one is the directory
 }
 
 TEST(Http, SendsExactlyWhatIsAsked) {

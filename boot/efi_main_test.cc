@@ -198,6 +198,13 @@ TEST_F(MainFlow, LateFailuresUseTheStubsOwnConsole) {
   EXPECT_EQ(firmware.console, "");
 }
 
+TEST_F(MainFlow, MemoryThatNobodyCanAcceptStopsTheBoot) {
+  firmware.memory.push_back({EfiUnacceptedMemoryType, 0, 0x100000, 0, 256, 0});
+  EXPECT_EQ(Run("earlyprintk=serial"), std::nullopt);
+  EXPECT_TRUE(calls.empty());
+  EXPECT_THAT(serial, HasSubstr("Cannot accept memory: unknown platform\r\n\r\n -- System halted"));
+}
+
 TEST_F(MainFlow, MapThatOutgrowsItsTableStopsTheBoot) {
   firmware.on_memory_map = [&, calls = 0]() mutable {
     // Placing the kernel asks twice, sizing the table twice; then the map is taken for good.

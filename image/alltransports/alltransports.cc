@@ -16,7 +16,7 @@ namespace alltransports {
 void Register() {
   static const std::unique_ptr<ImageTransport> ostree = transports::NewStubTransport("ostree");
   for (const ImageTransport* transport :
-       {&directory::Transport(), &oci::layout::Transport(), &oci::archive::Transport(), &docker::Transport(),
+       {&docker::Transport(), &directory::Transport(), &oci::layout::Transport(), &oci::archive::Transport(),
         &docker::archive::Transport(), &docker::daemon::Transport(), &tarball::Transport(), &sif::Transport(),
         static_cast<const ImageTransport*>(ostree.get())}) {
     transports::Register(*transport);

@@ -8,7 +8,6 @@
 #include "image/copy/copier.h"
 #include "image/copy/scripted_testing.h"
 #include "mirkal/keys.h"
-#include "mirkal/setup.h"
 #include "storage/chunked/format/format.h"
 #include "tests/scratch.h"
 
@@ -293,8 +292,7 @@ TEST(CopyBlob, TheFirstFailedLayerIsReported) {
 class Keys {
  public:
   Keys() {
-    static const bool registered = (mirkal::RegisterKeyWrappers(), true);
-    static_cast<void>(registered);
+    UseKeyWrappers();
     scratch_.Run("openssl genrsa -out key.pem 2048; openssl rsa -in key.pem -pubout -out key.pub");
     const auto both =
         mirkal::CreateCryptoConfig({}, {"jwe:" + scratch_.Path("key.pub")}, {scratch_.Path("key.pem")})

@@ -285,7 +285,8 @@ Result<IDToken> Login::finish(const Attempt& attempt, const std::string& code) c
   return accept(TRY(json::Decode<TokenAnswer>(answer.body)), attempt.nonce);
 }
 
-// The address goes to the program as an argument, past any shell.
+// The address goes to the opener as an argument, past any shell. The browser is a child of the opener and
+// lives on when that ends with the login.
 Result<std::string> Login::codeFromBrowser(const RedirectListener& listener, const Attempt& attempt) const {
   const std::string page = attempt.page.String();
   TRY(say("Your browser will now be opened to:\n" + page + "\n"));

@@ -285,6 +285,8 @@ TEST(OpenIDProvider, TokensThatAreNotForUs) {
   }
   provider.token = "{}";
   EXPECT_EQ(login(), "the identity provider sent no identity token");
+  provider.token = std::string(2 << 20, ' ') + "{}";
+  EXPECT_TRUE(login().ends_with("exceeded maximum allowed size of 1048576 bytes")) << login();
   provider.status = 400;
   provider.token = R"({"error":"access_denied","error_description":"The user said no"})";
   EXPECT_EQ(login(), "400 Bad Request: access_denied: The user said no");
