@@ -81,7 +81,7 @@ Result<Secret> Read(int terminal) {
     if (!ready[0].revents) continue;
     char c;
     const ssize_t n = read(terminal, &c, 1);
-    if (n < 0 && errno == EINTR) continue;
+    if (n < 0 && (errno == EINTR || errno == EAGAIN)) continue;
     if (n < 0) return MakeSystemError(errno, "read");
     if (n == 0 && line.empty()) return ErrUnexpectedEnd;
     if (n == 0 || c == '\n') return Secret(std::move(line));
