@@ -236,7 +236,8 @@ class Trust {
 
   const TlsConfig config_;
   std::string ciphers_;
-  X509_STORE* store_;
+  std::once_flag store_made_;
+  X509_STORE* store_ = nullptr;
   CURLSH* share_;
   std::mutex locks_[CURL_LOCK_DATA_LAST];
 };
@@ -312,14 +313,7 @@ X509_STORE* newStore(bool system_roots) {
 }  // namespace
 
 Trust::Trust(const TlsConfig& config)
-    : config_(config),
-      ciphers_(Join(config.cipher_suites, ":")),
-      store_(newStore(config.system_roots)),
-      share_(curl_share_init()) {
-  for (const auto& root : config_.roots_) X509_STORE_add_cert(store_, root->x509.get());
-  // A certificate that is trusted itself needs no issuer.
-  X509_STORE_set_flags(store_, X509_V_FLAG_PARTIAL_CHAIN);
-
+    : config_(config), ciphers_(Join(config.cipher_suites, ":")), share_(curl_share_init()) {
   curl_share_setopt(share_, CURLSHOPT_USERDATA, this);
   curl_share_setopt(
       share_, CURLSHOPT_LOCKFUNC, +[](CURL*, curl_lock_data what, curl_lock_access, void* self) {
@@ -343,6 +337,12 @@ void Trust::Apply(CURL* easy) {
 }
 
 void Trust::Prepare(SSL_CTX* connection) {
+  std::call_once(store_made_, [this] {  // by the first connection that needs it: it can take a while
+    store_ = newStore(config_.system_roots);
+    for (const auto& root : config_.roots_) X509_STORE_add_cert(store_, root->x509.get());
+    // A certificate that is trusted itself needs no issuer.
+    X509_STORE_set_flags(store_, X509_V_FLAG_PARTIAL_CHAIN);
+  });
   SSL_CTX_set1_cert_store(connection, store_);
   if (!config_.key_pairs_.empty()) SSL_CTX_set_cert_cb(connection, chooseCertificate, this);
 }
@@ -858,7 +858,9 @@ Status Transfer::wait() {
 
 // The library is done with the transfer; its connection can serve the next one.
 Status Transfer::finish(CURLcode code) {
-  if (code != CURLE_OK && restart()) return {};
+  const bool broken = code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR || code == CURLE_GOT_NOTHING ||
+                      code == CURLE_SEND_FAIL_REWIND;
+  if (broken && restart()) return {};
   long number = 0;
   curl_easy_getinfo(lane_->easy, CURLINFO_OS_ERRNO, &number);
   release();
@@ -944,7 +946,7 @@ size_t Transfer::onHeader(std::string_view line) {
     status_text_ = rest.size() > 3 ? std::string(rest) : fmt::format("{} {}", status_, StatusPhrase(status_));
   } else if (line.empty()) {
     if (status_ >= 200 || status_ == 101) answered_ = true;
-  } else if (const CutResult field = Cut(line, ":"); field.found) {
+  } else if (const CutResult field = Cut(line, ":"); field.found && line[0] != ' ' && line[0] != '\t') {
     headers.Add(std::string(field.before), std::string(TrimSpace(field.after)));
   }
   return taken;

@@ -293,6 +293,7 @@ void TestServer::serve(int fd, int number) {
     TestRequest request;
     request.connection = number;
     request.certificate = certificate;
+    request.resumed = connection.ssl && SSL_session_reused(connection.ssl);
     if (connection.pending.empty() && !connection.Fill()) return;
     if (connection.pending[0] == '\x16') {  // a client that wants TLS
       connection.Write("HTTP/1.0 400 Bad Request\r\n\r\nThis server speaks plain HTTP.\n");

@@ -436,11 +436,15 @@ TEST(Http, ShowsTheCertificateThatIsWanted) {
   }
 }
 
-// A session made under a trust that others do not share must not open the door for them.
-TEST(Http, TrustIsNotSharedThroughSessions) {
+// New clients take up the TLS sessions of earlier ones, but only of those with the same trust: a resumed
+// session checks no certificate.
+TEST(Http, SharesSessionsUnderOneTrust) {
   TestServer server({.tls = true});
-  Client trusting_client(trusting(server));
-  ASSERT_TRUE(get(trusting_client, server.At("/")));
+  for (const bool resumed : {false, true}) {
+    Client client(trusting(server));
+    ASSERT_TRUE(get(client, server.At("/")));
+    EXPECT_EQ(server.Requests().back().resumed, resumed);
+  }
   Options careless;
   careless.tls.skip_verify = true;
   Client careless_client(careless);
