@@ -142,8 +142,8 @@ Result<Credentials> getUserAndPass(const LoginOptions& options, const Secret& gi
     result.username = TrimSpace(line).empty() ? stored : line;
   }
   if (result.password.Empty()) {
-    TRY(options.Stdout->Write("Password: "));
-    result.password = TRY(password::Read(STDIN_FILENO), "reading password");
+    const auto prompt = [&] { return options.Stdout->Write("Password: "); };
+    result.password = TRY(password::Read(STDIN_FILENO, prompt), "reading password");
     TRY(options.Stdout->Write("\n"));
   }
   result.username = TrimSpace(result.username);
