@@ -99,6 +99,18 @@ TEST(Login, AsksAtTheTerminal) {
   EXPECT_TRUE(first.Program().Wait());
   EXPECT_EQ(first.screen.find("pass:"), std::string::npos) << "the password is not shown";
 
+  // What is stored does no longer hold; who it was for does.
+  ferrik.home.Write("run/vantor/auth.json", fmt::format(R"({{"auths": {{"{}": {{"auth": "{}"}}}}}})",
+                                                        registry.Host(), Base64("user:old")));
+  Dialogue again(ferrik, login);
+  again.Await(
+      "Existing credentials are invalid, please enter valid username and password\r\nUsername (user): ");
+  again.Type("\n");
+  again.Await("Password: ");
+  again.Type("pass:word\n");
+  again.Await("\r\nLogin Succeeded!");
+  EXPECT_TRUE(again.Program().Wait());
+
   Dialogue interrupted(ferrik, {"login", "--tls-verify=false", "-u", "user", registry.Host()});
   interrupted.Await("Password: ");
   while (interrupted.Echoes()) usleep(1000);
