@@ -147,8 +147,10 @@ Result<Fd> OpenInRoot(int root, const std::string& name, int flags, mode_t mode)
   while (true) {
     const long fd = syscall(SYS_openat2, root, name.c_str(), &how, sizeof how);
     if (fd >= 0) return Fd(static_cast<int>(fd));
-    if (errno == ENOSYS) {
-      available = false;
+    // Some sandboxes refuse calls that they do not know with EPERM. Where it is meant, the walk finds it,
+    // too.
+    if (errno == ENOSYS || errno == EPERM) {
+      if (errno == ENOSYS) available = false;
       return file_internal::WalkInRoot(root, name, flags, mode);
     }
     // EAGAIN: somebody renamed a directory while ".." was resolved.

@@ -4,6 +4,8 @@
 #include "image/directory/directory.h"
 #include "image/docker/archive/archive.h"
 #include "image/docker/daemon/daemon.h"
+#include "image/docker/docker.h"
+#include "image/kelvra/kelvra.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
 #include "image/sif/sif.h"
@@ -15,9 +17,9 @@ namespace alltransports {
 void Register() {
   static const std::unique_ptr<ImageTransport> ostree = transports::NewStubTransport("ostree");
   for (const ImageTransport* transport :
-       {&directory::Transport(), &oci::layout::Transport(), &oci::archive::Transport(),
+       {&docker::Transport(), &directory::Transport(), &oci::layout::Transport(), &oci::archive::Transport(),
         &docker::archive::Transport(), &docker::daemon::Transport(), &tarball::Transport(), &sif::Transport(),
-        static_cast<const ImageTransport*>(ostree.get())}) {
+        &kelvra::Transport(), static_cast<const ImageTransport*>(ostree.get())}) {
     transports::Register(*transport);
   }
 }

@@ -48,7 +48,7 @@ class bodyReader : public Reader {
       }
       const Error& error = n.error();
       if (!error.Is(ErrUnexpectedEnd) && error.Errno() != ECONNRESET) {
-        LogDebug("Error reading blob body from {}: {}", log_url_, Quote(error.Message()));
+        LogDebug("Error reading blob body from {}: {} ({})", log_url_, error, Detail(error));
         return error;
       }
       TRY(errorIfNotReconnecting(error));
@@ -81,7 +81,7 @@ Status bodyReader::errorIfNotReconnecting(const Error& error) {
       "Reading blob body from {} failed ({}), decision inputs: total {} @{} ms, last retry {} @{} ms, last "
       "progress "
       "@{} ms",
-      log_url_, Quote(error.Message()), offset_, total, last_retry_offset_, retry, success);
+      log_url_, Detail(error), offset_, total, last_retry_offset_, retry, success);
   const int64_t progress = offset_ - last_retry_offset_;
   if (progress >= kEnoughProgress) {
     LogInfo("Reading blob body from {} failed ({}), reconnecting after {} bytes…", log_url_, error, progress);

@@ -113,6 +113,11 @@ std::string Describe(const http::Response& response) {
   return text;
 }
 
+std::string Detail(const Error& error) {
+  return fmt::format("transfer failure {}, error number {}", static_cast<int>(http::FailureOf(error)),
+                     error.Errno());
+}
+
 Result<std::unique_ptr<dockerClient>> dockerClient::newDockerClientFromRef(
     const SystemContext& sys, const dockerReference& ref, const registryConfiguration& configuration,
     bool write, const std::string& actions) {
@@ -175,7 +180,7 @@ Status dockerClient::ping(const Context& ctx, const std::string& scheme) {
   const Url url = TRY(Url::Parse(fmt::format("{}://{}/v2/", scheme, registry_)));
   auto answer = makeRequestToResolvedURL(ctx, url, {.auth = authMode::authNone});
   if (!answer) {
-    LogDebug("Ping {} err {} ({})", url.Redacted(), answer.error(), Quote(answer.error().Message()));
+    LogDebug("Ping {} err {} ({})", url.Redacted(), answer.error(), Detail(answer.error()));
     return answer.error();
   }
   LogDebug("Ping {} status {}", url.Redacted(), answer->status);
@@ -191,7 +196,7 @@ bool dockerClient::pingV1(const Context& ctx, const std::string& scheme) {
   if (!url) return false;
   const auto answer = makeRequestToResolvedURL(ctx, *url, {.auth = authMode::authNone});
   if (!answer) {
-    LogDebug("Ping {} err {} ({})", url->Redacted(), answer.error(), Quote(answer.error().Message()));
+    LogDebug("Ping {} err {} ({})", url->Redacted(), answer.error(), Detail(answer.error()));
     return false;
   }
   LogDebug("Ping {} status {}", url->Redacted(), answer->status);

@@ -150,5 +150,7 @@ inline int64_t getBlobSize(const http::Response& response) { return response.Con
 
 // What an answer's log line may show: its status and harmless headers.
 std::string Describe(const http::Response& response);
+// What its text does not tell: the kind of a failed transfer.
+std::string Detail(const Error& error);
 
 }  // namespace docker

@@ -120,7 +120,9 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
       {"two signers", gpg_->Make(Payload(), "-u plain -u sub --sign"), "Unexpected GPG signature count 2"},
       {"no signature", gpg_->Make(Payload(), "--store"), "Unexpected GPG signature count 0"},
       {"detached", gpg_->Make(Payload(), "-u plain --detach-sign"), unknown},
-      {"bomb", gpg_->home.Run("head -c 300M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign"),
+      {"encrypted",
+       gpg_->Make(Payload(), "--pinentry-mode loopback --passphrase x -u plain --sign --symmetric"), unknown},
+      {"bomb", gpg_->home.Run("head -c 50M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign"),
        "the signed text exceeds the maximum allowed size of 4194304 bytes"},
 
       {"more in the optional part",
@@ -135,6 +137,8 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
        "Field optional.timestamp is not is not an integer"},
       {"type", gpg_->Make(critical("pellam", "other")),
        "Unrecognized signature type other container signature"},
+      {"no type", gpg_->Make(critical("\"pellam container signature\"", "null")),
+       "Unrecognized signature type "},
       {"more in the critical part", gpg_->Make(critical(R"({"type")", R"({"x":1,"type")")),
        "Unknown key \"x\""},
       {"no JSON", gpg_->Make("hello"), unknown},
@@ -256,12 +260,20 @@ TEST_F(SimpleSignatures, WhatAnUnknownMessageClaims) {
                 R"(","UntrustedCreatorID":null,"UntrustedTimestamp":null,"UntrustedShortKeyIdentifier":")" +
                 key.substr(24) + "\"}");
   EXPECT_EQ(dump(gpg_->Make(Payload(), "--store")), "The input is not a signature");
+  EXPECT_EQ(dump(gpg_->Make(Payload(kDigest, kName, R"({"timestamp":9223372036854775807})"))),
+            "the timestamp 9223372036854775807 is outside of the years 0 to 9999");
+  EXPECT_EQ(dump(gpg_->home.Run("head -c 50M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign")),
+            "openpgp: invalid data: compressed data are broken or too large");
 }
 
 TEST_F(SimpleSignatures, PrivateKeyringsLeaveNothingBehind) {
   const Scratch temporary;
   setenv("TMPDIR", temporary.Path().c_str(), 1);
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Ask({gpg_->home.Read("sub.sig")}));
+  // GnuPG starts another program to ask for the passphrase.
+  const std::string encrypted =
+      gpg_->Make(Payload(), "--pinentry-mode loopback --passphrase x -u plain --sign --symmetric");
+  EXPECT_FALSE(Ask({encrypted}));
   unsetenv("TMPDIR");
   EXPECT_EQ(temporary.Run("ls -A"), "");
 }

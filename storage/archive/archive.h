@@ -1,9 +1,10 @@
 // Layer archives: directory trees as tar streams and back, with whiteouts, mapped owners and extended
 // attributes.
 //
-//   TarWithOptions   a tree to a stream                          Untar, Unpack   a stream into a directory
-//   ExportChanges    a list of changes to a layer (changes.h)    UnpackLayer     a layer onto its parents
-//   (diff.h)
+//   TarWithOptions    a tree to a stream
+//   ExportChanges     a list of changes to a layer (diff.h)
+//   Untar, Unpack     a stream into a directory
+//   UnpackLayer       a layer onto its parents' content (diff.h)
 //
 // Whiteouts are how a layer deletes what the layers below it hold. In a stream they are marker files:
 // ".wh.name" deletes "name" in its directory, ".wh..wh..opq" everything that lower layers have there. On disk
@@ -18,7 +19,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "base/error.h"
@@ -48,7 +48,7 @@ struct TarOptions {
   std::optional<idtools::IDPair> ChownOpts;  // W: the owner of every entry; R: the same, before it is mapped
   bool IncludeSourceDir = false;             // W: an entry for the source itself as well
   archive::WhiteoutFormat WhiteoutFormat = archive::WhiteoutFormat::kAufs;
-  std::vector<std::string> WhiteoutData;  // W, overlay: the lower layers' directories, not sent to helpers
+  std::vector<std::string> WhiteoutData;  // W, overlay: the lower layers' directories; helpers do without
   bool NoOverwriteDirNonDir = false;      // R: never put a file in place of a directory, or the reverse
   std::map<std::string, std::string> RebaseNames;  // W: include path -> what stands in its place in names
   bool InUserNS = false;                           // R: devices are left out, refused attributes tolerated

@@ -161,23 +161,21 @@ Result<std::string> Login::askForCode() const {
   return code;
 }
 
-// A public client says who it is; one with a secret proves it, in the way that the provider knows.
+// A public client says who it is; one with a secret proves it. In the form where the provider knows that: of
+// the other way, in a header, there are two readings for secrets with special characters.
 Result<Answer> Login::post(const std::string& endpoint, std::string_view what, UrlValues form) const {
   http::Request request{
       .method = "POST",
       .headers = {{"Content-Type", "application/x-www-form-urlencoded"}, {"Accept", "application/json"}}};
   request.url = TRY(webAddress(endpoint, what));
   form.Add("client_id", client_.client_id);
-  if (!client_.client_secret.Empty()) {
+  if (const std::string& secret = client_.client_secret.Reveal(); !secret.empty()) {
     const auto& methods = provider_.token_endpoint_auth_methods_supported;
-    const bool basic =
-        methods.empty() || std::find(methods.begin(), methods.end(), "client_secret_basic") != methods.end();
-    const std::string& secret = client_.client_secret.Reveal();
-    if (basic) {
+    if (std::find(methods.begin(), methods.end(), "client_secret_post") != methods.end()) {
+      form.Add("client_secret", secret);
+    } else {
       request.headers.Add("Authorization",
                           "Basic " + Base64(UrlEscape(client_.client_id) + ":" + UrlEscape(secret)));
-    } else {
-      form.Add("client_secret", secret);
     }
   }
   request.text = form.Encode();
@@ -228,7 +226,8 @@ Result<IDToken> Login::OnAnyDevice() {
 
   const auto end =
       Context::Clock::now() + std::chrono::seconds(std::clamp<int64_t>(device.expires_in, 0, 86400));
-  auto interval = std::chrono::seconds(std::clamp<int64_t>(device.interval, 1, 600));
+  auto interval = std::max(std::chrono::milliseconds(100),
+                           std::chrono::milliseconds(1000 * std::clamp<int64_t>(device.interval, 0, 600)));
   UrlValues poll;
   poll.Add("grant_type", "urn:ietf:params:oauth:grant-type:device_code");
   poll.Add("device_code", device.device_code);
@@ -286,7 +285,8 @@ Result<IDToken> Login::finish(const Attempt& attempt, const std::string& code) c
   return accept(TRY(json::Decode<TokenAnswer>(answer.body)), attempt.nonce);
 }
 
-// The address goes to the program as an argument, past any shell.
+// The address goes to the opener as an argument, past any shell. The browser is a child of the opener and
+// lives on when that ends with the login.
 Result<std::string> Login::codeFromBrowser(const RedirectListener& listener, const Attempt& attempt) const {
   const std::string page = attempt.page.String();
   TRY(say("Your browser will now be opened to:\n" + page + "\n"));

@@ -75,8 +75,9 @@ class Glewlwyd {
     work.Write("functions", "base=" + base + R"sh(
 api() { curl -fsS -b $1.cookies -c $1.cookies -H 'Content-Type: application/json' "${@:2}"; }
 client() {  # NAME CONFIDENTIAL REDIRECT
-  printf '{"client_id":"%s","name":"%s","confidential":%s,"password":"s3cret","client_secret":"s3cret",' $1 $1 $2
+  printf '{"client_id":"%s","name":"%s","confidential":%s,"client_secret":"s3cret+/=&",' $1 $1 $2
   printf '"redirect_uri":["%s"],"authorization_type":["code","device_authorization"],' "$3"
+  printf '"token_endpoint_auth_method":["client_secret_basic","client_secret_post"],'
   printf '"scope":["openid","email"],"enabled":true}'
 }
 decode() { printf '%b' "$(sed 's/%/\\x/g' <<<"$1")"; }
@@ -148,7 +149,7 @@ done
   OIDCClient Client(bool confidential, Writer& output) const {
     return {.issuer_url = base + "/oidc",
             .client_id = confidential ? "confidential" : "public",
-            .client_secret = Secret(confidential ? "s3cret" : ""),
+            .client_secret = Secret(confidential ? "s3cret+/=&" : ""),
             .output = &output};
   }
 
@@ -230,7 +231,7 @@ class BadProvider {
                   {"Location", query.Get("redirect_uri") + "?state=" + query.Get("state") + "&" + answer}}};
     });
     server.On("POST /device", {{.body = R"({"device_code":"d","user_code":"u","verification_uri":"v",)"
-                                        R"("expires_in":600,"interval":1})"}});
+                                        R"("expires_in":600,"interval":0})"}});
     server.On("POST /token", [this](const http::TestRequest&) -> http::TestAnswer {
       return {.status = status, .body = token};
     });
@@ -284,6 +285,8 @@ TEST(OpenIDProvider, TokensThatAreNotForUs) {
   }
   provider.token = "{}";
   EXPECT_EQ(login(), "the identity provider sent no identity token");
+  provider.token = std::string(2 << 20, ' ') + "{}";
+  EXPECT_TRUE(login().ends_with("exceeded maximum allowed size of 1048576 bytes")) << login();
   provider.status = 400;
   provider.token = R"({"error":"access_denied","error_description":"The user said no"})";
   EXPECT_EQ(login(), "400 Bad Request: access_denied: The user said no");

@@ -299,6 +299,7 @@ TEST(FulcioAndRekor, AnswersOfTheLog) {
        {{.status = 400, .body = R"({"code":400,"message":"bad entry"})"}, created},
        upload + "400 Bad Request: bad entry"},
       {"known", {conflict}, ""},
+      {"known, with no more than its name", {{.status = 409, .headers = {{"Location", "24296 b2"}}}}, ""},
       {"known, without an address", {{.status = 409}}, upload + "409 Conflict"},
       {"known, and gone",
        {bare_conflict},
@@ -315,6 +316,7 @@ TEST(FulcioAndRekor, AnswersOfTheLog) {
        "error parsing Rekor entry body: *"},
   };
   services.server.On("GET /rekor/api/v1/log/entries/24296%2Fb2", {{.body = entry}});
+  services.server.On("GET /rekor/api/v1/log/entries/24296%20b2", {{.body = entry}});
   const RekorClient client(services.server.At("/rekor"), std::chrono::milliseconds(1));
   for (const auto& c : cases) {
     services.server.On("POST /rekor/api/v1/log/entries", c.answers);
@@ -323,6 +325,20 @@ TEST(FulcioAndRekor, AnswersOfTheLog) {
                                        : why == c.error)
         << c.what << ": " << why;
   }
+}
+
+TEST(FulcioAndRekor, NobodyWaitsLongerThanTheCaller) {
+  Services services;
+  const http::TestAnswer stalled{.body = "xyz", .cut = 1, .then = http::Then::kStall};
+  services.server.On("POST /rekor/api/v1/log/entries", {stalled});
+  services.server.On("POST /fulcio/api/v1/signingCert", {stalled});
+  const Context ctx = Context().WithTimeout(std::chrono::milliseconds(100));
+  const auto logged = RekorClient(services.server.At("/rekor")).Upload(ctx, "key", "signature", "payload");
+  EXPECT_TRUE(logged.error().Is(ErrDeadlineExceeded)) << Why(logged);
+  const auto signer = NewSigner(Context().WithTimeout(std::chrono::milliseconds(100)),
+                                {WithFulcioAndPreexistingOIDCIDToken(services.server.At("/fulcio"),
+                                                                     Secret(Token("{" + kVerified + "}")))});
+  EXPECT_TRUE(signer.error().Is(ErrDeadlineExceeded)) << Why(signer);
 }
 
 // ---- Parameter files and passphrases ----
