@@ -21,6 +21,7 @@
 #include <mutex>
 
 #include "base/digest.h"
+#include "base/file.h"
 #include "base/limits.h"
 #include "base/text.h"
 
@@ -231,12 +232,12 @@ class Trust {
  private:
   explicit Trust(const TlsConfig& config);
   static std::string fingerprint(const TlsConfig& config);
-  static X509_STORE* systemRoots();
   static int chooseCertificate(SSL* ssl, void* self);
 
   const TlsConfig config_;
   std::string ciphers_;
-  X509_STORE* store_;
+  std::once_flag store_made_;
+  X509_STORE* store_ = nullptr;
   CURLSH* share_;
   std::mutex locks_[CURL_LOCK_DATA_LAST];
 };
@@ -269,43 +270,50 @@ std::shared_ptr<Trust> Trust::For(const TlsConfig& config) {
   return trust;
 }
 
-// Where the system keeps its roots as single files named by their hash, the library reads each when it is
-// first needed. Some small installations have only the one big file, which takes tens of milliseconds: it is
-// parsed once.
-X509_STORE* Trust::systemRoots() {
-  static const std::vector<X509Ptr>* const bundle = [] {
-    auto* all = new std::vector<X509Ptr>;
-    if (getenv(X509_get_default_cert_file_env()) || getenv(X509_get_default_cert_dir_env())) return all;
+namespace {
+
+// Where the system keeps its roots as single files, named by their hash, the library reads each when it is
+// first needed. To parse the one big file instead takes tens of milliseconds, so that is done only where
+// nothing else is there or the user names a file, and once.
+struct SystemRoots {
+  std::string directory;  // or none
+  std::vector<X509Ptr> bundle;
+
+  SystemRoots() {
+    const char* file = getenv(X509_get_default_cert_file_env());
+    const char* own_directory = getenv(X509_get_default_cert_dir_env());
+    if (file) readBundle(file);
+    if (own_directory) directory = own_directory;
+    if (file || own_directory) return;
     std::error_code ignored;
-    for (const auto& file : std::filesystem::directory_iterator(X509_get_default_cert_dir(), ignored)) {
-      if (file.path().extension() == ".0") return all;
+    for (const auto& entry : std::filesystem::directory_iterator(X509_get_default_cert_dir(), ignored)) {
+      if (entry.path().extension() != ".0") continue;
+      directory = X509_get_default_cert_dir();
+      return;
     }
-    if (std::filesystem::exists(X509_get_default_cert_file(), ignored)) return all;
-    if (FILE* f = fopen("/etc/ssl/certs/ca-certificates.crt", "re")) {
-      std::string text;
-      char buffer[65536];
-      while (const size_t n = fread(buffer, 1, sizeof(buffer), f)) text.append(buffer, n);
-      fclose(f);
-      *all = readCertificates(text);
+    for (const char* known : {X509_get_default_cert_file(), "/etc/ssl/certs/ca-certificates.crt"}) {
+      if (bundle.empty()) readBundle(known);
     }
-    return all;
-  }();
+  }
+  void readBundle(const char* path) {
+    if (const auto text = ReadFile(path, limits::kCertificates)) bundle = readCertificates(*text);
+  }
+};
+
+X509_STORE* newStore(bool system_roots) {
   X509_STORE* store = X509_STORE_new();
-  X509_STORE_set_default_paths(store);
-  for (const auto& root : *bundle) X509_STORE_add_cert(store, root.get());
+  if (!system_roots) return store;
+  static const auto* const roots = new SystemRoots;
+  if (!roots->directory.empty()) X509_STORE_load_path(store, roots->directory.c_str());
+  for (const auto& root : roots->bundle) X509_STORE_add_cert(store, root.get());
   ERR_clear_error();
   return store;
 }
 
-Trust::Trust(const TlsConfig& config)
-    : config_(config),
-      ciphers_(Join(config.cipher_suites, ":")),
-      store_(config.system_roots ? systemRoots() : X509_STORE_new()),
-      share_(curl_share_init()) {
-  for (const auto& root : config_.roots_) X509_STORE_add_cert(store_, root->x509.get());
-  // A certificate that is trusted itself needs no issuer.
-  X509_STORE_set_flags(store_, X509_V_FLAG_PARTIAL_CHAIN);
+}  // namespace
 
+Trust::Trust(const TlsConfig& config)
+    : config_(config), ciphers_(Join(config.cipher_suites, ":")), share_(curl_share_init()) {
   curl_share_setopt(share_, CURLSHOPT_USERDATA, this);
   curl_share_setopt(
       share_, CURLSHOPT_LOCKFUNC, +[](CURL*, curl_lock_data what, curl_lock_access, void* self) {
@@ -329,6 +337,12 @@ void Trust::Apply(CURL* easy) {
 }
 
 void Trust::Prepare(SSL_CTX* connection) {
+  std::call_once(store_made_, [this] {  // by the first connection that needs it: it can take a while
+    store_ = newStore(config_.system_roots);
+    for (const auto& root : config_.roots_) X509_STORE_add_cert(store_, root->x509.get());
+    // A certificate that is trusted itself needs no issuer.
+    X509_STORE_set_flags(store_, X509_V_FLAG_PARTIAL_CHAIN);
+  });
   SSL_CTX_set1_cert_store(connection, store_);
   if (!config_.key_pairs_.empty()) SSL_CTX_set_cert_cb(connection, chooseCertificate, this);
 }
@@ -569,8 +583,8 @@ class Connections {
 namespace {
 
 constexpr size_t kReceive = 256 << 10;  // per system call
+constexpr size_t kRecord = 16 << 10;    // the most that one TLS record holds
 constexpr size_t kSend = 512 << 10;
-constexpr size_t kMostHeld = 1 << 20;  // of an answer that arrives while the request is still being sent
 constexpr int64_t kReplay =
     1 << 20;  // of an upload, kept in case that an idle connection turns out to be dead
 constexpr size_t kWorthReading = 64 << 10;  // the rest of an answer, rather than opening another connection
@@ -605,6 +619,7 @@ class Transfer : public Body {
   void prepare(const Options& options);
   Status perform();
   Status wait();
+  void pause(bool receive, bool send);
   Status finish(CURLcode code);
   bool restart();
   void release();
@@ -648,9 +663,9 @@ class Transfer : public Body {
   bool answered_ = false;
   bool discard_ = false;
   bool receive_paused_ = false;
-  std::span<char> room_;  // of the Read that is running
+  size_t piece_ = kReceive;  // the most that arrives at once
+  std::span<char> room_;     // of the Read that is running
   size_t filled_ = 0;
-  size_t largest_piece_ = 0;
   std::string held_;  // received while nobody read, or beyond what the reader had room for
   size_t held_taken_ = 0;
 };
@@ -662,6 +677,7 @@ Transfer::Transfer(const Context& ctx, std::shared_ptr<Connections> connections,
       lane_(connections_->Take(route)),
       request_(&request),
       tls_timeout_(options.tls_timeout) {
+  if (request.url.scheme == "https") piece_ = kRecord;
   prepare(options);
   curl_multi_add_handle(lane_->multi, lane_->easy);
   wake_.emplace(ctx_.Token(), Wake{lane_->multi});
@@ -771,7 +787,7 @@ Transfer::~Transfer() {
     discard_ = true;
     filled_ = 0;
     const auto until = Clock::now() + std::chrono::milliseconds(20);
-    if (receive_paused_) curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
+    pause(false, false);
     while (lane_ && filled_ < kWorthReading && Clock::now() < until && perform()) {
       if (lane_) curl_multi_poll(lane_->multi, nullptr, 0, 5, nullptr);
     }
@@ -785,19 +801,28 @@ Transfer::~Transfer() {
 }
 
 Status Transfer::Send() {
-  while (lane_ && !(answered_ && (sent_ || status_ >= 300))) {
-    TRY(perform());
-    if (!lane_ || (answered_ && sent_)) break;
+  Status status;
+  while (status && lane_ && !(answered_ && (sent_ || status_ >= 300))) {
+    status = perform();
+    if (!status || !lane_ || (answered_ && sent_)) break;
     if (send_paused_) {  // the answer that seemed to wait has been looked at
-      send_paused_ = false;
-      curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
-      continue;
+      pause(receive_paused_, false);
+    } else {
+      status = wait();
     }
-    TRY(wait());
   }
   source_ = nullptr;
   request_ = nullptr;
-  return {};
+  // An answer that broke off behind its header is one: its reader gets what there is, and then the error.
+  if (answered_ && source_failed_.empty()) return {};
+  return status;
+}
+
+// Stops and continues the directions; the library only knows both at once.
+void Transfer::pause(bool receive, bool send) {
+  if (!lane_ || (receive == receive_paused_ && send == send_paused_)) return;
+  receive_paused_ = receive, send_paused_ = send;
+  curl_easy_pause(lane_->easy, (receive ? CURLPAUSE_RECV : 0) | (send ? CURLPAUSE_SEND : 0));
 }
 
 // Does what can be done at once.
@@ -833,7 +858,9 @@ Status Transfer::wait() {
 
 // The library is done with the transfer; its connection can serve the next one.
 Status Transfer::finish(CURLcode code) {
-  if (code != CURLE_OK && restart()) return {};
+  const bool broken = code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR || code == CURLE_GOT_NOTHING ||
+                      code == CURLE_SEND_FAIL_REWIND;
+  if (broken && restart()) return {};
   long number = 0;
   curl_easy_getinfo(lane_->easy, CURLINFO_OS_ERRNO, &number);
   release();
@@ -886,13 +913,10 @@ Result<size_t> Transfer::Read(std::span<char> buffer) {
   room_ = buffer;
   filled_ = 0;
   Status status;
-  if (receive_paused_ && lane_) {
-    receive_paused_ = false;
-    curl_easy_pause(lane_->easy, CURLPAUSE_CONT);
-  }
-  // The pieces of a TLS stream are small: go on while there is room for another and more has arrived.
-  while (status && lane_ && (filled_ == 0 || room_.size() - filled_ >= largest_piece_)) {
+  // What arrives at once is small under TLS: go on while there is room for another piece, and one is there.
+  while (status && lane_ && (filled_ == 0 || room_.size() - filled_ >= piece_)) {
     const size_t before = filled_;
+    pause(false, false);
     status = perform();
     if (!status || !lane_) break;
     if (filled_ == before) {
@@ -922,7 +946,7 @@ size_t Transfer::onHeader(std::string_view line) {
     status_text_ = rest.size() > 3 ? std::string(rest) : fmt::format("{} {}", status_, StatusPhrase(status_));
   } else if (line.empty()) {
     if (status_ >= 200 || status_ == 101) answered_ = true;
-  } else if (const CutResult field = Cut(line, ":"); field.found) {
+  } else if (const CutResult field = Cut(line, ":"); field.found && line[0] != ' ' && line[0] != '\t') {
     headers.Add(std::string(field.before), std::string(TrimSpace(field.after)));
   }
   return taken;
@@ -930,12 +954,14 @@ size_t Transfer::onHeader(std::string_view line) {
 
 size_t Transfer::onBody(std::string_view data) {
   if (discard_) return filled_ += data.size(), data.size();
-  if (room_.empty() && held_.size() >= kMostHeld) return receive_paused_ = true, CURL_WRITEFUNC_PAUSE;
-  largest_piece_ = std::max(largest_piece_, data.size());
   const size_t n = std::min(data.size(), room_.size() - filled_);
   if (n > 0) std::memcpy(room_.data() + filled_, data.data(), n);
   filled_ += n;
   held_.append(data.substr(n));
+  // The library goes on for as long as there is something to receive. It may, until it could get more than
+  // fits; and before anybody reads, a little is worth having, since most answers are small.
+  const bool enough = room_.empty() ? held_.size() >= kReceive : room_.size() - filled_ < piece_;
+  if (enough && !receive_paused_) pause(true, send_paused_);
   return data.size();
 }
 

@@ -267,11 +267,11 @@ TestServer::Route TestServer::route(const TestRequest& request) {
   const std::string line = request.method + " " + request.target;
   Route found{[](const TestRequest&) { return TestAnswer{.status = 404, .body = "nothing here"}; }, true};
   std::lock_guard lock(mutex_);
+  if (const auto exact = routes_.find(line); exact != routes_.end()) return exact->second;
   size_t best = 0;
   for (const auto& [pattern, candidate] : routes_) {
-    const bool open = pattern.ends_with('*');
-    const std::string_view start = std::string_view(pattern).substr(0, pattern.size() - open);
-    if ((open ? line.starts_with(start) : line == start) && pattern.size() > best)
+    if (pattern.ends_with('*') && pattern.size() > best &&
+        line.starts_with(std::string_view(pattern).substr(0, pattern.size() - 1)))
       best = pattern.size(), found = candidate;
   }
   return found;
@@ -293,6 +293,7 @@ void TestServer::serve(int fd, int number) {
     TestRequest request;
     request.connection = number;
     request.certificate = certificate;
+    request.resumed = connection.ssl && SSL_session_reused(connection.ssl);
     if (connection.pending.empty() && !connection.Fill()) return;
     if (connection.pending[0] == '\x16') {  // a client that wants TLS
       connection.Write("HTTP/1.0 400 Bad Request\r\n\r\nThis server speaks plain HTTP.\n");

@@ -29,6 +29,7 @@ struct TestRequest {
   bool complete = true;     // whether the body came to its end
   std::string certificate;  // the common name of the client's certificate
   int connection = 0;       // counted from 1
+  bool resumed = false;     // whether the client took up an earlier TLS session
 };
 
 // What happens to the connection after the answer, or after `cut` bytes of its body.

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "base/http_server_testing.h"
+#include "base/process.h"
 #include "base/text.h"
 
 namespace http {
@@ -178,6 +179,14 @@ TEST(Http, ReusesConnections) {
     ASSERT_TRUE(response) << response.error().Message();
     EXPECT_EQ(server.Requests().back().body, pattern(200'000));
   }
+}
+
+TEST(Http, LeavesNoDescriptorsToOtherPrograms) {
+  TestServer server;
+  Client client;
+  ASSERT_TRUE(get(client, server.At("/")));
+  const auto listed = RunProcess(Context(), {.program = "ls", .arguments = {"ls", "/proc/self/fd"}}, "");
+  EXPECT_EQ(listed->out, "0\n1\n2\n3\n");  // the last one is the directory
 }
 
 TEST(Http, SendsExactlyWhatIsAsked) {
@@ -427,11 +436,15 @@ TEST(Http, ShowsTheCertificateThatIsWanted) {
   }
 }
 
-// A session made under a trust that others do not share must not open the door for them.
-TEST(Http, TrustIsNotSharedThroughSessions) {
+// New clients take up the TLS sessions of earlier ones, but only of those with the same trust: a resumed
+// session checks no certificate.
+TEST(Http, SharesSessionsUnderOneTrust) {
   TestServer server({.tls = true});
-  Client trusting_client(trusting(server));
-  ASSERT_TRUE(get(trusting_client, server.At("/")));
+  for (const bool resumed : {false, true}) {
+    Client client(trusting(server));
+    ASSERT_TRUE(get(client, server.At("/")));
+    EXPECT_EQ(server.Requests().back().resumed, resumed);
+  }
   Options careless;
   careless.tls.skip_verify = true;
   Client careless_client(careless);

@@ -14,6 +14,14 @@ inline constexpr int64_t kAuthToken = 1 << 20;
 inline constexpr int64_t kErrorBody = 1 << 20;
 // The header of an HTTP answer, trailers included: a few KiB in practice.
 inline constexpr int64_t kHttpHeader = 1 << 20;
+// All signatures of an image together: a hostile manifest can name thousands of large ones.
+inline constexpr int64_t kSignatures = 64 << 20;
+// The tags of a repository, over all pages. Some registries send hundreds of thousands at once.
+inline constexpr int64_t kTagList = 64 << 20;
+// A configuration file that people write.
+inline constexpr int64_t kConfigurationFile = 16 << 20;
+// A file of certificates or keys: the roots of a whole system are a few hundred KiB.
+inline constexpr int64_t kCertificates = 16 << 20;
 // JSON nesting: far beyond any real document, far below what a thread's stack bears.
 inline constexpr int kJsonDepth = 1000;
 // "manifest.json" of a Docker archive: a few hundred bytes for an image.

@@ -1,6 +1,7 @@
 #include "base/process.h"
 
 #include <fcntl.h>
+#include <linux/close_range.h>
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
@@ -127,6 +128,8 @@ std::vector<std::string> withoutRepeated(const std::vector<std::string>& environ
   for (int i = 0; i < count; ++i) {
     if (dup2(plan.descriptors[static_cast<size_t>(i)], i) < 0) failChild(plan, errno);
   }
+  // Ours are close-on-exec from birth, those of libraries are not. (Kernels before 5.11 refuse.)
+  close_range(static_cast<unsigned>(count), ~0U, CLOSE_RANGE_CLOEXEC);
   sigset_t none;
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);

@@ -69,9 +69,8 @@ efi_status load_from_loader(page_buffer* disk, uint64_t limit) {
 // The volume named by a full device path in place of a file name; the name becomes the path on that volume.
 // EFI_UNSUPPORTED or EFI_NOT_FOUND: it is no such path.
 efi_status open_volume_by_path(char16* name, fw_address* volume) {
-  static fw_address efi_text_to_device_path;  // looked up once
-  if (!efi_text_to_device_path && fw::locate_protocol(kPathFromText, &efi_text_to_device_path) != EFI_SUCCESS)
-    return EFI_UNSUPPORTED;
+  fw_address efi_text_to_device_path;
+  if (fw::locate_protocol(kPathFromText, &efi_text_to_device_path) != EFI_SUCCESS) return EFI_UNSUPPORTED;
   fw_address path, handle, file_system;
   if (fw::text_to_device_path(efi_text_to_device_path, name, &path) != EFI_SUCCESS ||
       fw::locate_device_path(kFileSystem, &path, &handle) != EFI_SUCCESS ||

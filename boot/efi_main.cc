@@ -129,8 +129,6 @@ void take_ramdisk(boot_params* params, const linux_efi_initrd& ramdisk) {
 [[noreturn]] void fail(fw_address image, efi_status status, const char* what) {
   if (efi_boot_services_gone) {
     // Neither the firmware's console nor its way out exist any more.
-    install_direct_port_access();
-    detect_tdx_guest();
     parse_early_serial_options();
     boot_fatal(what);
   }
@@ -181,6 +179,8 @@ void efi_stub_entry(fw_address image, fw_address system_table, boot_params* para
   active_boot_params = params;
   stub_system_table = system_table;
   if (!fw::system_table_valid()) efi_quit(image, EFI_INVALID_PARAMETER);
+  install_direct_port_access();
+  detect_tdx_guest();
   if (const uint64_t unsupported = snp_unsupported_features(read_sev_status())) {
     efi_log(EFI_ERROR "Unsupported SEV-SNP features detected: 0x%llx\n", unsupported);
     efi_quit(image, EFI_UNSUPPORTED);

@@ -149,31 +149,9 @@ boot_entry_64:
 	leaq (boot_stack_end - image_start)(%rbx), %rsp
 	jmp prepare_move
 
-	.text
-prepare_move:
-	leaq boot_gdt(%rip), %rax
-	movq %rax, (boot_gdt_pointer + 2)(%rip)
-	lgdt boot_gdt_pointer(%rip)
-	pushq $0x10
-	leaq 1f(%rip), %rax
-	pushq %rax
-	lretq
-1:
-	movq %rsi, %r15
-	call install_early_idt
-	movq %r15, %rdi
-	call sev_guest_setup
-	movq %r15, %rdi
-	leaq paging_switch_page(%rip), %rsi
-	leaq image_start(%rip), %r14
-	subq %r14, %rsi
-	addq %rbx, %rsi
-	call choose_paging_levels
-	pushq $0
-	popfq
-
-	// Move [L, L + size) up to T. The two may overlap, and string copies that run backwards are slow: copy pieces no
-	// longer than the distance forwards, the last piece first.
+// R14: L, RBX: T. The copy can land on anything behind these lines, the rest of the code included.
+move_image:
+	// String copies that run backwards are slow: copy pieces no longer than the distance forwards, the last piece first.
 	leaq zero_area_start(%rip), %r8
 	subq %r14, %r8				// bytes left
 	movq %rbx, %r9
@@ -200,6 +178,31 @@ prepare_move:
 	leaq relocated_start(%rip), %rax
 	addq %rbx, %rax
 	jmp *%rax
+
+	.text
+prepare_move:
+	leaq boot_gdt(%rip), %rax
+	movq %rax, (boot_gdt_pointer + 2)(%rip)
+	lgdt boot_gdt_pointer(%rip)
+	pushq $0x10
+	leaq 1f(%rip), %rax
+	pushq %rax
+	lretq
+1:
+	movq %rsi, %r15
+	call install_early_idt
+	movq %r15, %rdi
+	call sev_guest_setup
+	movq %r15, %rdi
+	leaq paging_switch_page(%rip), %rsi
+	leaq image_start(%rip), %r14
+	subq %r14, %rsi
+	addq %rbx, %rsi
+	call choose_paging_levels
+	pushq $0
+	popfq
+
+	jmp move_image
 
 // In the copy. R15: boot parameters, RBP: B.
 relocated_start:

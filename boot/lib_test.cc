@@ -268,6 +268,7 @@ TEST(Heap, ComesBackOnlyWhenEmpty) {
   const uint64_t base = stub_heap_base, limit = stub_heap_limit;
   stub_heap_base = reinterpret_cast<uint64_t>(stub_heap_area) + 1;
   stub_heap_limit = stub_heap_base + 100;
+  heap_free(heap_alloc(0));  // whatever used the heap before: it starts here now
   void* first = heap_alloc(10);
   void* second = heap_alloc(10);
   EXPECT_EQ(static_cast<char*>(second) - static_cast<char*>(first), 16);

@@ -49,7 +49,7 @@ TEST(OpenPgp, ExchangesMessagesWithGnuPg) {
       {"RSA\nKey-Length: 1024", "RSA\nSubkey-Length: 1024", "a b"},
       {"EDDSA\nKey-Curve: ed25519", "ECDH\nSubkey-Curve: cv25519", "secret"},
       {"ECDSA\nKey-Curve: nistp384", "ECDH\nSubkey-Curve: nistp521", ""},
-      {"DSA\nKey-Length: 1024", "ELG-E\nSubkey-Length: 1024", "secret"},
+      {"DSA\nKey-Length: 1024\nPreferences: cast5 sha1", "ELG-E\nSubkey-Length: 1024", "secret"},
   };
   Gpg gpg;
   int number = 0;

@@ -2,7 +2,8 @@
 // little more than what was unpacked, without an interrupt table, with RSI = boot parameters. Whatever is used before
 // the own tables are in place lies in initialised data: nobody has cleared, or mapped, the rest.
 //
-// The own tables map the low 4 GB as they are, and the kernel's window of 1 GB at its virtual base.
+// The own tables map the low 64 GB as they are, and the kernel's window of 1 GB at its virtual base.
+#define LOW_GIGABYTES 64
 	.section ".head.text", "ax", @progbits
 	.code64
 	.globl kernel_entry
@@ -25,10 +26,9 @@ kernel_entry:
 	movl %eax, %fs
 	movl %eax, %gs
 
-	// Low 4 GB: four directories.
 	leaq directories(%rip), %rdi
 	movl $0x83, %eax
-	movl $2048, %ecx
+	movl $(512 * LOW_GIGABYTES), %ecx
 1:	movq %rax, (%rdi)
 	addq $0x200000, %rax
 	addq $8, %rdi
@@ -36,7 +36,7 @@ kernel_entry:
 	leaq directories(%rip), %rax
 	orq $3, %rax
 	leaq third_level(%rip), %rdi
-	movl $4, %ecx
+	movl $LOW_GIGABYTES, %ecx
 1:	movq %rax, (%rdi)
 	addq $0x1000, %rax
 	addq $8, %rdi
@@ -119,7 +119,7 @@ kernel_gdt_pointer:
 	.quad 0
 	.balign 4096
 directories:
-	.fill 4 * 512, 8, 0
+	.fill 512 * LOW_GIGABYTES, 8, 0
 third_level:
 	.fill 512, 8, 0
 third_level_high:

@@ -77,14 +77,18 @@ struct ChainRow {
   const char* name;
   const char *first, *second;
   uint64_t levels;
+  const char* memory = "1024";  // much of it: the image is loaded above 4 GB
 };
 
 class Chain : public testing::TestWithParam<ChainRow> {};
 
 TEST_P(Chain, SecondImageCleansUpAndSwitchesPagingDepth) {
   const ChainRow& row = GetParam();
-  const Report report =
-      BootFromBios(kConsole + row.first + " chain=earlyprintk=serial" + row.second, ReadFile(BootImage()));
+  Scratch scratch;
+  Arguments arguments = BiosArguments(
+      scratch, kConsole + row.first + " chain=earlyprintk=serial" + row.second, ReadFile(BootImage()));
+  arguments.insert(arguments.end(), {"-m", row.memory});
+  const Report report = Boot(scratch, arguments);
   ExpectKernelIsWell(report);
   EXPECT_EQ(report["command_line"], kConsole + (row.second[0] ? " no5lvl" : ""));
   EXPECT_EQ(report.Number("paging_levels"), row.levels);
@@ -94,12 +98,14 @@ TEST_P(Chain, SecondImageCleansUpAndSwitchesPagingDepth) {
   EXPECT_EQ(report["setup_data"], "0x1234 0x8");
 }
 
-INSTANTIATE_TEST_SUITE_P(Bios, Chain,
-                         testing::Values(ChainRow{"FiveToFive", "", "", 5},
-                                         ChainRow{"FiveToFour", "", ",no5lvl", 4},
-                                         ChainRow{"FourToFive", " no5lvl", "", 5},
-                                         ChainRow{"FourToFour", " no5lvl", ",no5lvl", 4}),
-                         [](const auto& row) { return row.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Bios, Chain,
+    testing::Values(ChainRow{"FiveToFive", "", "", 5}, ChainRow{"FiveToFour", "", ",no5lvl", 4},
+                    ChainRow{"FourToFive", " no5lvl", "", 5}, ChainRow{"FourToFour", " no5lvl", ",no5lvl", 4},
+                    // nokaslr keeps the boot parameters where loaders put them: below 4 GB.
+                    ChainRow{"HighFourToFive", " nokaslr no5lvl", "", 5, "12G"},
+                    ChainRow{"HighFiveToFour", " nokaslr", ",no5lvl", 4, "12G"}),
+    [](const auto& row) { return row.param.name; });
 
 class Grub : public testing::TestWithParam<const char*> {};
 
@@ -130,6 +136,22 @@ TEST(Bios, AddressesAreRandomUnlessToldOtherwise) {
   const Report again = BootFromBios(kConsole);
   EXPECT_NE(random["physical_base"] + random["virtual_base"], again["physical_base"] + again["virtual_base"]);
   EXPECT_EQ(random.Number("loadflags") & 2, 2u);
+}
+
+TEST(Bios, LargeImageMovesOverItself) {
+  for (const char* options : {"quiet", "quiet nokaslr"}) {
+    Scratch scratch;
+    ExpectKernelIsWell(Boot(scratch, {"-kernel", LARGE_PATH, "-append", options}));
+  }
+}
+
+// The kernel lands above 4 GB more often than not.
+TEST(Bios, PlainProcessorWithMuchMemory) {
+  Scratch scratch;
+  const Report report =
+      Boot(scratch, {"-kernel", BootImage(), "-append", "quiet", "-m", "12G", "-cpu", "Nehalem"});
+  ExpectKernelIsWell(report);
+  EXPECT_EQ(report.Number("paging_levels"), 4u);
 }
 
 TEST(Bios, QuietIsQuiet) {

@@ -44,7 +44,8 @@ class digestingReader : public Reader {
     return *failed_;
   }
 
-  // Both false until the source has ended.
+  // Both false until the source has ended. Reading may happen in another thread: ask only after the end, or
+  // an error, has arrived here.
   bool validationSucceeded = false;
   bool ValidationFailed() const { return failed_.has_value(); }
 
@@ -148,7 +149,7 @@ class blobPipeline {
     TRY(encrypt());
 
     const UploadedBlob uploaded = TRY(upload(), "writing blob");
-    TRY(expectEnd(), "reading blob {}", srcInfo_.Digest);
+    bool ended = TRY(hasEnded());
     // The compression has ended after this: its annotations are complete, and its input may be read here. It
     // must not wait for a source of which nothing more is wanted.
     if (!request_.needsDiffID) transfer_.Cancel();
@@ -156,21 +157,20 @@ class blobPipeline {
 
     copiedBlob copied{.info = updatedBlobInfoFromUpload(info_, uploaded)};
     TRY(describe(copied.info));
-    if (request_.needsDiffID) copied.diffID = TRY(finishDiffID());
-    if (verifier_->ValidationFailed()) {
-      return Errorf("Internal error writing blob {}, digest verification failed but was ignored",
-                    srcInfo_.Digest);
+    if (request_.needsDiffID) {
+      copied.diffID = TRY(finishDiffID());
+      ended = true;
     }
     if (!info_.Digest.Empty() && info_.Digest != uploaded.Digest) {
       return Errorf("Internal error writing blob {}, blob with digest {} saved with digest {}",
                     srcInfo_.Digest, info_.Digest, uploaded.Digest);
     }
-    if (verifier_->validationSucceeded) TRY(recordValidatedDigestData(uploaded.Digest));
+    if (ended && verifier_->validationSucceeded) TRY(recordValidatedDigestData(uploaded.Digest));
     return copied;
   }
 
  private:
-  // Puts a reader on top of the chain, which it borrows from through Top().
+  // Puts a reader on top of the chain, which it borrows from through top().
   template <class R>
   R& stack(std::unique_ptr<R> reader) {
     R& result = *reader;
@@ -356,11 +356,15 @@ class blobPipeline {
 
   // Whether a blob is genuine is decided by the read that finds its end. A destination that stopped at the
   // size it expected has not made that one. (One that did not want the blob at all may leave the rest.)
-  Status expectEnd() {
-    if (verifier_->validationSucceeded || verifier_->ValidationFailed()) return {};
+  Result<bool> hasEnded() {
     char more;
-    TRY(top().Read({&more, 1}));
-    return {};
+    const Result<size_t> last = top().Read({&more, 1});
+    if (last) return *last == 0;
+    if (verifier_->ValidationFailed()) {
+      return Errorf("Internal error writing blob {}, digest verification failed but was ignored{}",
+                    srcInfo_.Digest, Hide(last.error()));
+    }
+    return Errorf("reading blob {}: {}", srcInfo_.Digest, Wrap(last.error()));
   }
 
   Status describe(BlobInfo& written) {
@@ -409,14 +413,18 @@ class blobPipeline {
           break;
       }
     }
-    if (compression_.uploadedCompressorBaseVariantName != kUnknownCompression) {
+    // Later copies that pass ciphertext on find it uncompressed: the cache must not hear two things.
+    const std::string& uploaded_base = compression_.uploadedCompressorBaseVariantName;
+    const std::string& source_base = compression_.srcCompressorBaseVariantName;
+    if (finalizeEncryption_) {
+      cache.RecordDigestCompressorData(written, {kUncompressed, kUnknownCompression, {}});
+    } else if (uploaded_base != kUnknownCompression) {
       cache.RecordDigestCompressorData(
-          written, {compression_.uploadedCompressorBaseVariantName,
-                    compression_.uploadedCompressorSpecificVariantName, uploadedAnnotations_});
+          written, {uploaded_base, compression_.uploadedCompressorSpecificVariantName, uploadedAnnotations_});
     }
-    if (source != written && compression_.srcCompressorBaseVariantName != kUnknownCompression) {
+    if (source != written && source_base != kUnknownCompression) {
       cache.RecordDigestCompressorData(source,
-                                       {compression_.srcCompressorBaseVariantName, kUnknownCompression, {}});
+                                       {decrypting_ ? kUncompressed : source_base, kUnknownCompression, {}});
     }
     return {};
   }

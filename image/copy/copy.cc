@@ -222,19 +222,4 @@ std::string copier::cannotModifyManifestReason(const std::vector<Signature>& sig
   return signatures.empty() ? "" : "Would invalidate signatures";
 }
 
-// ---- The report ----
-
-void copier::print(std::string_view text) {
-  std::string line;
-  for (const char byte : text) {
-    const auto code = static_cast<unsigned char>(byte);
-    if ((code < 0x20 && byte != '\n') || code == 0x7f) {
-      line += fmt::format("\\x{:02x}", code);
-    } else {
-      line += byte;
-    }
-  }
-  static_cast<void>(options.ReportWriter->Write(line));  // a copy does not fail for want of a reader
-}
-
 }  // namespace copy

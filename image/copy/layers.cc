@@ -70,6 +70,10 @@ class layerTasks {
 
   Status Start(const Context& ctx, size_t index, UniqueFunction<void()> job) {
     TRY(semaphore_.Acquire(ctx));
+    if (const Status running = ctx.Check(); !running) {  // the unit may come from a layer that ended with it
+      semaphore_.Release();
+      return running;
+    }
     std::vector<size_t> ended;
     {
       std::lock_guard lock(mutex_);
@@ -205,6 +209,7 @@ Result<std::vector<const Algorithm*>> imageCopier::copyLayers(const Context& ctx
 Result<copiedBlob> imageCopier::copyLayer(const Context& ctx, BlobInfo layer, const blobRequest& asked,
                                           progressPool& pool,
                                           const std::optional<reference::Named>& source_reference) {
+  TRY(layer.Digest.Validate());
   if (layer.CompressionOperation == LayerCompression::kKeep && !layer.CompressionAlgorithm) {
     const compressionEdits edits = TRY(compressionEditsFromBlobInfo(layer));
     layer.CompressionOperation = edits.operation;

@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "image/copy/copier.h"
+#include "image/docker/errors.h"
 #include "image/manifest/list.h"
 #include "image/manifest/list_edit.h"
 
@@ -106,6 +107,7 @@ Result<std::vector<instanceCopy>> prepareInstanceCopies(const List& list,
 // Copies one instance and returns how the list must change.
 Result<ListEdit> copyInstance(const Context& ctx, copier& c, const instanceCopy& copy, size_t number,
                               size_t count) {
+  TRY(copy.sourceDigest.Validate(), "copying image {}/{} from manifest list", number, count);
   auto unparsed = std::make_shared<view::UnparsedInstance>(*c.rawSource, copy.sourceDigest);
   if (copy.op == instanceCopyKind::kCopy) {
     LogDebug("Copying instance {} ({}/{})", copy.sourceDigest, number, count);
@@ -144,11 +146,24 @@ std::string forcedListType(const std::string& forced) {
   return forced == manifest::kOciManifestType ? manifest::kOciIndexType : forced;
 }
 
+// Whether the registry was too busy, or failed itself.
+bool isServerTrouble(const Error& error) {
+  constexpr int kTooManyRequests = 429;
+  if (error.Is(docker::ErrRegistryTooManyRequests)) return true;
+  if (const auto* status = error.As<docker::unexpectedHTTPStatusError>())
+    return status->status.starts_with('5');
+  if (const auto* response = error.As<docker::unexpectedHTTPResponseError>()) {
+    return response->status_code == kTooManyRequests;
+  }
+  const auto code = docker::RegistryErrorCodeOf(error);
+  return code && (code->wire == "TOOMANYREQUESTS" || code->wire == "UNAVAILABLE");
+}
+
 // Whether the list was not written for a reason that has nothing to do with its format. Another format could
 // then only hide the trouble: the image would arrive with another digest than its publisher gave it.
 bool failedWhateverTheFormat(const Context& ctx, const Error& error) {
   return ctx.Ended() || error.Is(ErrCanceled) || error.Is(ErrDeadlineExceeded) ||
-         http::FailureOf(error) != http::Failure::kNone;
+         http::FailureOf(error) != http::Failure::kNone || isServerTrouble(error);
 }
 
 Error mustNotConvert(const std::string& type, const std::string& reason) {

@@ -9,19 +9,21 @@ namespace copy {
 
 namespace {
 
-constexpr int kBarWidth = 40;
+constexpr size_t kBarWidth = 40;
 constexpr std::array kSpinnerFrames = {".", "..", "...", "....", ""};
 constexpr size_t kSpinnerWidth = 4;
 constexpr int kSpeedAge = 30;  // samples that the average of the speed remembers
 constexpr auto kRefresh = std::chrono::milliseconds(120);
 
-std::string filler(const barState& bar) {
-  const int inner = kBarWidth - 2;
+// At most `width` columns; nothing where there is no room for a bar that tells anything.
+std::string filler(const barState& bar, size_t width) {
+  if (width < 10) return "";
+  const auto inner = static_cast<int>(std::min(width, kBarWidth)) - 2;
   const double share = bar.total > 0 ? static_cast<double>(bar.current) / static_cast<double>(bar.total) : 0;
   const int full = std::clamp(static_cast<int>(share * inner), 0, inner);
   std::string text(static_cast<size_t>(full), '=');
   if (full > 0 && full < inner) text.back() = '>';
-  return "[" + text + std::string(static_cast<size_t>(inner - full), '-') + "]";
+  return "[" + text + std::string(static_cast<size_t>(inner - full), '-') + "] ";
 }
 
 }  // namespace
@@ -40,25 +42,27 @@ std::string barState::PartialStatistics() const {
                      100 * static_cast<double>(refill) / static_cast<double>(total));
 }
 
-std::string barState::Line(size_t frame) const {
+std::string barState::Line(size_t frame, size_t columns) const {
   const bool completed = end == End::kCompleted;
-  const std::string speed =
-      completed ? "" : sizeText(seconds_per_byte > 0 ? 1 / seconds_per_byte : 0, " ") + "/s";
+  const auto size = [](int64_t bytes) { return sizeText(static_cast<double>(bytes)); };
+  const std::string speed = sizeText(seconds_per_byte > 0 ? 1 / seconds_per_byte : 0, " ") + "/s";
   const std::string title = completed ? completion : name;
-  const std::string bar = completed ? " " : " " + filler(*this) + " ";
+  std::string rest;
   switch (style) {
-    case Style::kPartial:
-      return title + bar + PartialStatistics();
     case Style::kSpinner:
       if (completed) return title;
       return fmt::format("{} {:<{}} {}", title, kSpinnerFrames[frame % kSpinnerFrames.size()], kSpinnerWidth,
-                         speed);
-    case Style::kCounters:
+                         speed)
+          .substr(0, columns);
+    case Style::kPartial:
+      rest = PartialStatistics();
       break;
+    case Style::kCounters:
+      rest = completed ? " | " : size(current) + " / " + size(total) + " | " + speed;
   }
-  const auto size = [](int64_t bytes) { return sizeText(static_cast<double>(bytes)); };
-  const std::string counters = completed ? "" : size(current) + " / " + size(total);
-  return title + bar + counters + " | " + speed;
+  const size_t taken = title.size() + 2 + rest.size();
+  const std::string bar = completed || taken >= columns ? "" : filler(*this, columns - taken);
+  return (title + " " + bar + rest).substr(0, columns);
 }
 
 // ---- One bar ----
@@ -182,7 +186,7 @@ void progressPool::drawFrame(size_t frame) {
   if (live_lines_ > 0) text = fmt::format("\x1b[{}A", live_lines_);
   const auto add = [&](const barState& bar) {
     // A line that wraps would take two, and the next frame would begin in the wrong one.
-    text += bar.Line(frame).substr(0, columns - 1) + "\x1b[K\n";
+    text += bar.Line(frame, columns - 1) + "\x1b[K\n";
   };
   std::erase_if(bars_, [](const auto& bar) { return bar->end == barState::End::kDropped; });
   for (; !bars_.empty() && bars_.front()->end != barState::End::kRunning; bars_.pop_front()) {

@@ -41,8 +41,9 @@ struct barState {
 
   // "%.1f / %.1f (skipped: %.1f = %.2f%%)" of the position, the total and what needed no fetching.
   std::string PartialStatistics() const;
-  // The whole line, without a line break. `frame` counts redraws.
-  std::string Line(size_t frame) const;
+  // The line, without a line break: the bar in it shrinks so that the rest fits in the columns. `frame` counts
+  // redraws.
+  std::string Line(size_t frame, size_t columns) const;
 };
 
 class progressPool;

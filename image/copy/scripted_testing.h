@@ -87,6 +87,16 @@ class AcceptAnything : public signature::PolicyContext {
 Result<std::string> Copy(const std::shared_ptr<Place>& from, const std::shared_ptr<Place>& to,
                          Options options = {}, const Context& ctx = {});
 
+// Encrypted layers need them; any number of tests may ask.
+void UseKeyWrappers();
+
+// "success" or the error's text.
+std::string errorOf(const Result<std::string>& result);
+
+// A layer as it is, and as the programs of users compress it.
+const std::string& plainLayer();
+const std::string& gzipLayer();
+const std::string& zstdLayer();
 // Data that no compression can make small, and the same each time.
 std::string Noise(size_t size, unsigned seed = 1);
 

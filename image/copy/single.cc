@@ -255,6 +255,7 @@ Result<imageCopier::writtenManifest> imageCopier::copyUpdatedConfigAndManifest(
 Status imageCopier::copyConfig(const Context& ctx, ::Image& image) {
   const BlobInfo info = image.ConfigInfo();
   if (info.Digest.Empty()) return {};
+  TRY(info.Digest.Validate());
   TRY(c.concurrentBlobCopiesSemaphore->Acquire(ctx), "copying config");
   const std::unique_ptr<Semaphore, void (*)(Semaphore*)> unit(c.concurrentBlobCopiesSemaphore,
                                                               [](Semaphore* s) { s->Release(); });

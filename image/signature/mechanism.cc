@@ -35,8 +35,9 @@ std::string describe(gpgme_error_t error) {
 }
 
 Status check(gpgme_error_t error) {
-  if (error) return Error(describe(error));
-  return {};
+  if (!error) return {};
+  if (gpgme_err_code(error) == GPG_ERR_INV_ENGINE) return Errorf("{}: is GnuPG installed?", describe(error));
+  return Error(describe(error));
 }
 
 Result<GpgContext> newGPGMEContext(const std::string& directory) {

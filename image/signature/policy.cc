@@ -87,11 +87,10 @@ Result<PolicyReferenceMatchPtr> newPolicyReferenceMatchFromJSON(std::string_view
   return refuse("Unknown policy reference match type {}", Quote(type));
 }
 
-json::Target intoMatch(PolicyReferenceMatchPtr& match) {
-  return [&match](std::string_view value) -> Status {
-    match = TRY(newPolicyReferenceMatchFromJSON(value));
-    return {};
-  };
+// An absent rule is the usual one.
+Result<PolicyReferenceMatchPtr> signedIdentity(const json::Raw& value) {
+  if (value.Empty()) return std::make_shared<prmMatchRepoDigestOrExact>();
+  return newPolicyReferenceMatchFromJSON(value.text);
 }
 
 // ---- Requirements ----
@@ -118,8 +117,9 @@ Result<PolicyRequirementPtr> readPlainRequirement(std::string_view value) {
 
 Result<PolicyRequirementPtr> readSignedBaseLayer(std::string_view value) {
   auto requirement = std::make_shared<prSignedBaseLayer>();
-  TRY(json::DecodeStrict(
-      value, {{"type", kType}, {"baseLayerIdentity", intoMatch(requirement->BaseLayerIdentity)}}));
+  json::Raw identity;
+  TRY(json::DecodeStrict(value, {{"type", kType}, {"baseLayerIdentity", json::Into(identity)}}));
+  requirement->BaseLayerIdentity = TRY(newPolicyReferenceMatchFromJSON(identity.text));
   return requirement;
 }
 
@@ -130,7 +130,7 @@ bool validKeyType(std::string_view type) {
 
 Result<PolicyRequirementPtr> readSignedBy(std::string_view value) {
   auto requirement = std::make_shared<prSignedBy>();
-  requirement->SignedIdentity = std::make_shared<prmMatchRepoDigestOrExact>();
+  json::Raw identity;
   const auto read_key_type = [&](std::string_view text) -> Status {
     requirement->KeyType = TRY(json::Decode<std::string>(text));
     if (validKeyType(requirement->KeyType)) return {};
@@ -141,7 +141,8 @@ Result<PolicyRequirementPtr> readSignedBy(std::string_view value) {
                                                 {"keyPath", json::Into(requirement->KeyPath)},
                                                 {"keyPaths", json::Into(requirement->KeyPaths)},
                                                 {"keyData", json::Into(requirement->KeyData)},
-                                                {"signedIdentity", intoMatch(requirement->SignedIdentity)}}));
+                                                {"signedIdentity", json::Into(identity)}}));
+  requirement->SignedIdentity = TRY(signedIdentity(identity));
   const size_t sources = present.count("keyPath") + present.count("keyPaths") + present.count("keyData");
   if (sources != 1) {
     return refuse("Exactly one of keyPath, keyPaths and keyData must be specified, {} present",
@@ -173,22 +174,8 @@ Status readFulcio(std::string_view value, std::optional<prSigstoreSignedFulcio>&
   return {};
 }
 
-Result<PolicyRequirementPtr> readSigstoreSigned(std::string_view value) {
-  auto requirement = std::make_shared<prSigstoreSigned>();
-  prSigstoreSigned& r = *requirement;
-  r.SignedIdentity = std::make_shared<prmMatchRepoDigestOrExact>();
-  const auto present =
-      TRY(readOptional(value, {{"type", kType},
-                               {"keyPath", json::Into(r.KeyPath)},
-                               {"keyPaths", json::Into(r.KeyPaths)},
-                               {"keyData", json::Into(r.KeyData)},
-                               {"keyDatas", json::Into(r.KeyDatas)},
-                               {"fulcio", [&](std::string_view text) { return readFulcio(text, r.Fulcio); }},
-                               {"rekorPublicKeyPath", json::Into(r.RekorPublicKeyPath)},
-                               {"rekorPublicKeyPaths", json::Into(r.RekorPublicKeyPaths)},
-                               {"rekorPublicKeyData", json::Into(r.RekorPublicKeyData)},
-                               {"rekorPublicKeyDatas", json::Into(r.RekorPublicKeyDatas)},
-                               {"signedIdentity", intoMatch(r.SignedIdentity)}}));
+// Whether the sources of keys that are named fit together.
+Status checkSources(const prSigstoreSigned& r, const std::set<std::string>& present) {
   const auto empty = [&](const char* name, const auto& list) {
     return present.contains(name) && (!list || list->empty());
   };
@@ -218,6 +205,27 @@ Result<PolicyRequirementPtr> readSigstoreSigned(std::string_view value) {
         "At least one of rekorPublickeyPath, rekorPublicKeyPaths, rekorPublickeyData and rekorPublicKeyDatas "
         "must be specified if fulcio is used");
   }
+  return {};
+}
+
+Result<PolicyRequirementPtr> readSigstoreSigned(std::string_view value) {
+  auto requirement = std::make_shared<prSigstoreSigned>();
+  prSigstoreSigned& r = *requirement;
+  json::Raw identity;
+  const auto present =
+      TRY(readOptional(value, {{"type", kType},
+                               {"keyPath", json::Into(r.KeyPath)},
+                               {"keyPaths", json::Into(r.KeyPaths)},
+                               {"keyData", json::Into(r.KeyData)},
+                               {"keyDatas", json::Into(r.KeyDatas)},
+                               {"fulcio", [&](std::string_view text) { return readFulcio(text, r.Fulcio); }},
+                               {"rekorPublicKeyPath", json::Into(r.RekorPublicKeyPath)},
+                               {"rekorPublicKeyPaths", json::Into(r.RekorPublicKeyPaths)},
+                               {"rekorPublicKeyData", json::Into(r.RekorPublicKeyData)},
+                               {"rekorPublicKeyDatas", json::Into(r.RekorPublicKeyDatas)},
+                               {"signedIdentity", json::Into(identity)}}));
+  r.SignedIdentity = TRY(signedIdentity(identity));
+  TRY(checkSources(r, present));
   return requirement;
 }
 

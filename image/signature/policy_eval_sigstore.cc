@@ -22,7 +22,6 @@ Result<sigstore::fulcioTrustRoot> prepareFulcio(const prSigstoreSignedFulcio& fu
   const auto data = TRY(loadBytesFromConfigSources(
       {.inconsistency = "Internal inconsistency: both \"caPath\" and \"caData\" specified",
        .path = fulcio.CAPath,
-       .paths = {},
        .datum = fulcio.CAData}));
   if (!data || data->size() != 1) {
     return Errorf(

@@ -9,14 +9,21 @@
 
 namespace signature {
 
+namespace {
+// What a date can be written for.
+constexpr int64_t kFirstYear = -62167219200, kYear10000 = 253402300800;
+}  // namespace
+
+Status checkPassphrase(const Secret& passphrase) {
+  if (passphrase.Reveal().find('\n') == std::string::npos) return {};
+  return Errorf("invalid passphrase: must not contain a line break");
+}
+
 Result<std::string> SignDockerManifest(const Context& ctx, std::string_view manifest,
                                        const std::string& docker_reference, SigningMechanism& mechanism,
                                        const std::string& key_identity, const Secret& passphrase) {
   const digest::Digest digest = TRY(manifest::Digest(manifest));
-  // GnuPG would take the part up to the line break, and the user would wonder why it is wrong.
-  if (passphrase.Reveal().find('\n') != std::string::npos) {
-    return Errorf("invalid passphrase: must not contain a line break");
-  }
+  TRY(checkPassphrase(passphrase));
   const auto payload = UntrustedPayload::New(kSimpleSigningPayload, digest, docker_reference);
   return mechanism.Sign(ctx, TRY(payload.Encode(kSimpleSigningPayload)), key_identity, passphrase);
 }
@@ -75,6 +82,10 @@ Result<UntrustedSignatureInformation> GetUntrustedSignatureInformationWithoutVer
       .UntrustedDockerReference = payload.DockerReference,
       .UntrustedCreatorID = payload.CreatorID,
       .UntrustedShortKeyIdentifier = fmt::format("{:016X}", *message.signer)};
+  if (payload.Timestamp && (*payload.Timestamp < kFirstYear || *payload.Timestamp >= kYear10000)) {
+    return Refuse<InvalidSignatureError>("the timestamp {} is outside of the years 0 to 9999",
+                                         *payload.Timestamp);
+  }
   if (payload.Timestamp) information.UntrustedTimestamp = Time::FromUnix(*payload.Timestamp).Local();
   return information;
 }

@@ -26,6 +26,9 @@ Result<std::string> SignDockerManifest(const Context& ctx, std::string_view mani
                                        const std::string& docker_reference, SigningMechanism& mechanism,
                                        const std::string& key_identity, const Secret& passphrase);
 
+// GnuPG would take the part in front of a line break, and the user would wonder why it is wrong.
+Status checkPassphrase(const Secret& passphrase);
+
 // Checks that one of these keys has signed this manifest under this name. A signature that is wrong in any
 // way is an InvalidSignatureError.
 struct VerifiedBy {

@@ -50,9 +50,11 @@ class Gpg {
         gpg $time --passphrase secret -u $name --sign -o $name.sig payload
         fingerprint $name 1 >$name.fpr
       done
+      gpg --faked-system-time 20200101T000000 --passphrase '' --quick-gen-key old ed25519 sign never
+      gpg --faked-system-time 20200102T000000 --default-sig-expire 1d -u old --sign -o short.sig payload
       fingerprint sub 2 >subkey.fpr
       sed 's/^:---/---/' home/openpgp-revocs.d/$(cat revoked.fpr).rev | gpg --import
-      gpg --export plain sub revoked expired locked >trusted.gpg
+      gpg --export plain sub revoked expired locked old >trusted.gpg
       gpg --export --armor plain >plain.asc
     )");
   }
@@ -111,16 +113,16 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
       {"not in the policy", gpg_->home.Read("other.sig"), invalid},
       {"revoked", gpg_->home.Read("revoked.sig"), invalid},
       {"expired", gpg_->home.Read("expired.sig"), invalid},
-      {"expired signature",
-       gpg_->Make(Payload(), "-u plain --faked-system-time 20990101T000000 --default-sig-expire 1d --sign"),
-       "*"},
+      {"expired signature", gpg_->home.Read("short.sig"), invalid},
       {"damaged", damaged, unknown},
       {"empty", "", unknown},
       {"no message", "hello", unknown},
       {"two signers", gpg_->Make(Payload(), "-u plain -u sub --sign"), "Unexpected GPG signature count 2"},
       {"no signature", gpg_->Make(Payload(), "--store"), "Unexpected GPG signature count 0"},
       {"detached", gpg_->Make(Payload(), "-u plain --detach-sign"), unknown},
-      {"bomb", gpg_->home.Run("head -c 300M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign"),
+      {"encrypted",
+       gpg_->Make(Payload(), "--pinentry-mode loopback --passphrase x -u plain --sign --symmetric"), unknown},
+      {"bomb", gpg_->home.Run("head -c 50M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign"),
        "the signed text exceeds the maximum allowed size of 4194304 bytes"},
 
       {"more in the optional part",
@@ -135,6 +137,8 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
        "Field optional.timestamp is not is not an integer"},
       {"type", gpg_->Make(critical("pellam", "other")),
        "Unrecognized signature type other container signature"},
+      {"no type", gpg_->Make(critical("\"pellam container signature\"", "null")),
+       "Unrecognized signature type "},
       {"more in the critical part", gpg_->Make(critical(R"({"type")", R"({"x":1,"type")")),
        "Unknown key \"x\""},
       {"no JSON", gpg_->Make("hello"), unknown},
@@ -158,6 +162,17 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
     } else {
       EXPECT_EQ(why, c.error) << c.what;
     }
+  }
+}
+
+// A good signature of one text never vouches for another one in the same message.
+TEST_F(SimpleSignatures, TextBesideTheSignedOne) {
+  const std::string other = Payload(digest::FromBytes("other").String());
+  for (const std::string compression : {"-z0", "-z6"}) {
+    const std::string good = gpg_->Make(other, "-u plain --sign " + compression),
+                      evil = gpg_->Make(Payload(), "--store " + compression);
+    EXPECT_FALSE(Ask({good + evil})) << compression;
+    EXPECT_FALSE(Ask({evil + good})) << compression;
   }
 }
 
@@ -245,12 +260,20 @@ TEST_F(SimpleSignatures, WhatAnUnknownMessageClaims) {
                 R"(","UntrustedCreatorID":null,"UntrustedTimestamp":null,"UntrustedShortKeyIdentifier":")" +
                 key.substr(24) + "\"}");
   EXPECT_EQ(dump(gpg_->Make(Payload(), "--store")), "The input is not a signature");
+  EXPECT_EQ(dump(gpg_->Make(Payload(kDigest, kName, R"({"timestamp":9223372036854775807})"))),
+            "the timestamp 9223372036854775807 is outside of the years 0 to 9999");
+  EXPECT_EQ(dump(gpg_->home.Run("head -c 50M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign")),
+            "openpgp: invalid data: compressed data are broken or too large");
 }
 
 TEST_F(SimpleSignatures, PrivateKeyringsLeaveNothingBehind) {
   const Scratch temporary;
   setenv("TMPDIR", temporary.Path().c_str(), 1);
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Ask({gpg_->home.Read("sub.sig")}));
+  // GnuPG starts another program to ask for the passphrase.
+  const std::string encrypted =
+      gpg_->Make(Payload(), "--pinentry-mode loopback --passphrase x -u plain --sign --symmetric");
+  EXPECT_FALSE(Ask({encrypted}));
   unsetenv("TMPDIR");
   EXPECT_EQ(temporary.Run("ls -A"), "");
 }

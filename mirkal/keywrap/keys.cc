@@ -17,22 +17,24 @@ namespace {
 // ---- DER ----
 
 // Calls one of OpenSSL's d2i functions; null unless it takes all of the data.
-template <class Parse>
-auto parseAll(Parse parse, std::string_view der) -> decltype(parse(nullptr, 0)) {
+template <class Owner, class Parse>
+Owner parseAll(std::string_view der, Parse parse) {
   const unsigned char* end = crypto::Bytes(der);
-  auto* result = parse(&end, static_cast<long>(der.size()));
+  Owner result(parse(&end, static_cast<long>(der.size())));
   ERR_clear_error();
-  return end == crypto::Bytes(der) + der.size() ? result : nullptr;
+  return end == crypto::Bytes(der) + der.size() ? std::move(result) : nullptr;
 }
 
-bool known(const EVP_PKEY* key) {
-  return key && (EVP_PKEY_is_a(key, "RSA") || EVP_PKEY_is_a(key, "EC") || EVP_PKEY_is_a(key, "ED25519"));
+crypto::Key onlyKnown(crypto::Key key) {
+  const bool known = key && (EVP_PKEY_is_a(key.get(), "RSA") || EVP_PKEY_is_a(key.get(), "EC") ||
+                             EVP_PKEY_is_a(key.get(), "ED25519"));
+  return known ? std::move(key) : nullptr;
 }
-crypto::Key onlyKnown(crypto::Key key) { return known(key.get()) ? std::move(key) : nullptr; }
 
 crypto::Key pkcs8(std::string_view der) {
-  const crypto::Owner<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(parseAll(
-      [](const unsigned char** in, long size) { return d2i_PKCS8_PRIV_KEY_INFO(nullptr, in, size); }, der));
+  using Info = crypto::Owner<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free>;
+  const auto info = parseAll<Info>(
+      der, [](const unsigned char** in, long size) { return d2i_PKCS8_PRIV_KEY_INFO(nullptr, in, size); });
   crypto::Key key(info ? EVP_PKCS82PKEY(info.get()) : nullptr);
   ERR_clear_error();
   return onlyKnown(std::move(key));
@@ -40,19 +42,19 @@ crypto::Key pkcs8(std::string_view der) {
 
 // PKCS #1 or SEC 1.
 crypto::Key traditional(int type, std::string_view der) {
-  crypto::Key key(parseAll(
-      [type](const unsigned char** in, long size) { return d2i_PrivateKey(type, nullptr, in, size); }, der));
+  auto key = parseAll<crypto::Key>(
+      der, [type](const unsigned char** in, long size) { return d2i_PrivateKey(type, nullptr, in, size); });
   return key && EVP_PKEY_get_base_id(key.get()) == type ? std::move(key) : nullptr;
 }
 
 crypto::Key subjectPublicKeyInfo(std::string_view der) {
-  return onlyKnown(crypto::Key(
-      parseAll([](const unsigned char** in, long size) { return d2i_PUBKEY(nullptr, in, size); }, der)));
+  return onlyKnown(parseAll<crypto::Key>(
+      der, [](const unsigned char** in, long size) { return d2i_PUBKEY(nullptr, in, size); }));
 }
 
 crypto::Certificate certificate(std::string_view der) {
-  return crypto::Certificate(
-      parseAll([](const unsigned char** in, long size) { return d2i_X509(nullptr, in, size); }, der));
+  return parseAll<crypto::Certificate>(
+      der, [](const unsigned char** in, long size) { return d2i_X509(nullptr, in, size); });
 }
 
 // ---- PEM ----

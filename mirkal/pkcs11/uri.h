@@ -16,8 +16,8 @@ namespace mirkal::pkcs11 {
 // Which modules, which are code, may be loaded.
 struct Pkcs11Config {
   std::vector<std::string> ModuleDirectories;  // where the module that a URI names is searched
-  std::vector<std::string>
-      AllowedModulePaths;  // files, and directories (with "/" at the end) for those directly inside
+  // Files, and directories (with "/" at the end) for the files directly inside.
+  std::vector<std::string> AllowedModulePaths;
 };
 
 class Pkcs11Uri {

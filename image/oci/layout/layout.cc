@@ -11,6 +11,7 @@
 #include "image/manifest/manifest.h"
 #include "image/oci/layout/files.h"
 #include "image/oci/names.h"
+#include "image/tlsclientconfig/tlsclientconfig.h"
 
 namespace oci::layout {
 
@@ -237,6 +238,10 @@ Result<std::unique_ptr<ImageSource>> ociReference::NewImageSource(const Context&
                                                                   const SystemContext& sys) const {
   http::Options options;
   options.tls.cipher_suites = http::RegistryCipherSuites();
+  if (!sys.OCICertPath.empty()) {
+    TRY(tlsclientconfig::SetupCertificates(sys.OCICertPath, options.tls));
+    options.tls.skip_verify = sys.OCIInsecureSkipTLSVerify;
+  }
   Files files = FilesFor(sys);
   manifest::ImageIndex index = TRY(files.ReadIndex());
   Entry entry = TRY(ChooseEntry(index, image_));

@@ -228,6 +228,32 @@ TEST_F(LayoutTest, LayersElsewhere) {
   }
 }
 
+TEST_F(LayoutTest, CertificatesForLayersElsewhere) {
+  http::TestServer server({.tls = true});
+  server.On("GET /layer", {{.body = "remote"}});
+  ASSERT_TRUE(Write("", Image("one", {"local"})));
+  const std::string empty = temporary_.Path() + "/empty", certificates = temporary_.Path() + "/certificates";
+  ASSERT_TRUE(MkdirAll(empty, 0755) && MkdirAll(certificates, 0755));
+  ASSERT_TRUE(AtomicWriteFile(certificates + "/ca.crt", server.Root(), 0644));
+  const struct {
+    std::string directory;
+    bool skip_verify, trusted;
+  } cases[] = {{"", false, false},
+               {"", true, false},
+               {empty, false, false},
+               {empty, true, true},
+               {certificates, false, true}};
+  for (const auto& c : cases) {
+    SystemContext sys;
+    sys.OCICertPath = c.directory;
+    sys.OCIInsecureSkipTLSVerify = c.skip_verify;
+    const auto source = Reference("")->NewImageSource({}, sys);
+    const BlobInfo info{.Digest = digest::FromBytes("local"), .URLs = {server.At("/layer").String()}};
+    EXPECT_EQ((*source)->GetBlob({}, info, SharedNoCache()).has_value(), c.trusted)
+        << c.directory << c.skip_verify;
+  }
+}
+
 TEST_F(LayoutTest, ReferenceTexts) {
   const std::string dir = temporary_.Path();
   const struct {

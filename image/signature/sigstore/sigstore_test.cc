@@ -60,6 +60,7 @@ default_ca = authority
 [authority]
 new_certs_dir = .
 database = index
+rand_serial = yes
 default_md = sha256
 policy = names
 unique_subject = no
@@ -76,7 +77,7 @@ certificate() {
   printf "$3" >$1.ext
   signer="-cert $2.pem -keyfile $2.key"
   [ $1 != $2 ] || signer="-selfsign -keyfile $1.key"
-  openssl ca -batch -config ca.cnf -rand_serial -notext -startdate 20240101000000Z -enddate ${4:-20440101000000Z} \
+  openssl ca -batch -config ca.cnf -notext -startdate 20240101000000Z -enddate ${4:-20440101000000Z} \
     -preserveDN -extfile $1.ext $signer -in $1.csr -out $1.pem
 }
 touch index
@@ -177,7 +178,7 @@ cat no-authority.pem root.pem >no-authority.chain
   // `sources` as policy.json has them, with names of our files after a '@'.
   static Status Ask(const std::string& sources, const std::vector<::Signature>& signatures) {
     const auto policy = NewPolicyFromBytes(R"({"default":[{"type":"sigstoreSigned",)" +
-                                           ReplaceAll(sources, "@", work_->Path()) + "}]}");
+                                           ReplaceAll(sources, "\"@", "\"" + work_->Path()) + "}]}");
     if (!policy) return policy.error();
     TestImage image(kName, kManifest, signatures);
     return NewPolicyContext(*policy)->IsRunningImageAllowed({}, image);

@@ -1,0 +1,250 @@
+#include "common/commandline/command.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace commandline {
+
+namespace {
+
+// The commands from the root to the one that was named, with what the shell needs to know of where it stands.
+struct Line {
+  std::vector<Command*> path;
+  Arguments arguments;
+  bool help = false, version = false;
+
+  Command& Last() const { return *path.back(); }
+  std::string Path() const {
+    std::string text;
+    for (const Command* command : path) text += (text.empty() ? "" : " ") + command->Name();
+    return text;
+  }
+  const Flag* Find(std::string_view name) const {
+    if (const Flag* own = Last().flags.Find(name)) return own;
+    for (const Command* command : path) {
+      if (const Flag* inherited = command->inherited_flags.Find(name)) return inherited;
+    }
+    return nullptr;
+  }
+  const Flag* FindShort(char name) const {
+    if (const Flag* own = Last().flags.FindShort(name)) return own;
+    for (const Command* command : path) {
+      if (const Flag* inherited = command->inherited_flags.FindShort(name)) return inherited;
+    }
+    return nullptr;
+  }
+};
+
+Status set(const Flag& flag, std::string_view value) {
+  if (const Status status = flag.set(value); !status) {
+    return Errorf("invalid argument {} for {} flag: {}", Quote(value), Quote("--" + flag.name),
+                  Wrap(status.error()));
+  }
+  return {};
+}
+
+// Reads the options of the words and finds the command. Words behind "--" are arguments as they stand.
+Result<Line> parse(Command& root, const Arguments& words) {
+  Line line{.path = {&root}};
+  for (size_t i = 0; i < words.size(); ++i) {
+    const std::string& word = words[i];
+    if (word == "--") {
+      line.arguments.insert(line.arguments.end(), words.begin() + static_cast<ptrdiff_t>(i) + 1, words.end());
+      break;
+    }
+    if (word.size() < 2 || word[0] != '-') {
+      Command* child = line.arguments.empty() ? line.Last().Find(word) : nullptr;
+      if (child) {
+        line.path.push_back(child);
+      } else {
+        line.arguments.push_back(word);
+      }
+      continue;
+    }
+    if (word.starts_with("--")) {
+      const auto [name, value, has_value] = Cut(std::string_view(word).substr(2), "=");
+      const Flag* flag = line.Find(name);
+      if (!flag) {
+        if (name == "help") {
+          line.help = true;
+          continue;
+        }
+        if (name == "version" && line.path.size() == 1 && !root.version.empty()) {
+          line.version = true;
+          continue;
+        }
+        return Errorf("unknown flag: --{}", name);
+      }
+      if (has_value) {
+        TRY(set(*flag, value));
+      } else if (!flag->needs_value) {
+        TRY(set(*flag, "true"));
+      } else if (++i < words.size()) {
+        TRY(set(*flag, words[i]));
+      } else {
+        return Errorf("flag needs an argument: --{}", name);
+      }
+      continue;
+    }
+    // One or more short options; the last may take a value, joined to it or in the next word.
+    for (std::string_view letters = std::string_view(word).substr(1); !letters.empty();) {
+      const char letter = letters[0];
+      letters.remove_prefix(1);
+      const Flag* flag = line.FindShort(letter);
+      if (!flag) {
+        if (letter == 'h') {
+          line.help = true;
+          continue;
+        }
+        if (letter == 'v' && line.path.size() == 1 && !root.version.empty()) {
+          line.version = true;
+          continue;
+        }
+        return Errorf("unknown shorthand flag: {} in {}", Quote(std::string(1, letter)), word);
+      }
+      if (!flag->needs_value) {
+        if (letters.starts_with('=')) {
+          TRY(set(*flag, letters.substr(1)));
+          break;
+        }
+        TRY(set(*flag, "true"));
+        continue;
+      }
+      if (!letters.empty()) {
+        TRY(set(*flag, letters.substr(letters[0] == '=' ? 1 : 0)));
+      } else if (++i < words.size()) {
+        TRY(set(*flag, words[i]));
+      } else {
+        return Errorf("flag needs an argument: {} in {}", Quote(std::string(1, letter)), word);
+      }
+      break;
+    }
+  }
+  return line;
+}
+
+// "help copy" is "copy --help".
+Status printHelpOf(Command& root, const Arguments& names, Writer& out) {
+  Command* command = &root;
+  std::string path = root.Name();
+  for (const std::string& name : names) {
+    command = command->Find(name);
+    if (!command) return Errorf("Unknown help topic {}", Quote(Join(names, " ")));
+    path += " " + name;
+  }
+  return out.Write(command->Help(path));
+}
+
+// clang-format off
+constexpr char kBashCompletion[] = R"bash(# Completion of %s for bash: source it, or store it in /usr/share/bash-completion/completions/%s.
+_%s_complete() {
+  local word=${COMP_WORDS[COMP_CWORD]} IFS=$'\n'
+  COMPREPLY=($(compgen -W "$("${COMP_WORDS[0]}" __complete "${COMP_WORDS[@]:1:COMP_CWORD}" 2>/dev/null)" -- "$word"))
+  # A transport is followed by a reference: no blank behind the colon.
+  if [[ ${COMPREPLY[0]} == *: ]]; then compopt -o nospace; fi
+}
+complete -o default -F _%s_complete %s
+)bash";
+// clang-format on
+
+// The words that may stand in place of the last one, one a line.
+Status printCandidates(Command& root, Arguments words, Writer& out) {
+  if (words.empty()) words.emplace_back();
+  const std::string last = std::move(words.back());
+  words.pop_back();
+  Command* command = &root;
+  for (const std::string& word : words) {
+    if (Command* child = command->Find(word)) command = child;
+  }
+  std::vector<std::string> candidates;
+  if (last.starts_with('-')) {
+    for (const FlagSet* set : {&command->flags, &root.inherited_flags}) {
+      for (const auto& flag : set->Flags()) {
+        if (!flag->hidden) candidates.push_back("--" + flag->name);
+      }
+    }
+  } else if (!command->commands.empty()) {
+    candidates = command->SuggestionsFor(last);
+  } else if (command->complete) {
+    candidates = command->complete();
+  }
+  for (const std::string& candidate : candidates) {
+    if (candidate.starts_with(last)) TRY(out.Write(candidate + "\n"));
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string Command::Name() const { return std::string(Cut(use, " ").before); }
+
+Command* Command::Find(std::string_view name) const {
+  for (const auto& command : commands) {
+    if (command->Name() == name) return command.get();
+  }
+  return nullptr;
+}
+
+Command& Command::Add(std::unique_ptr<Command> command) { return *commands.emplace_back(std::move(command)); }
+
+std::vector<std::string> Command::SuggestionsFor(std::string_view text) const {
+  std::vector<std::string> names;
+  for (const auto& command : commands) {
+    if (!command->hidden && ToLower(command->Name()).starts_with(ToLower(text)))
+      names.push_back(command->Name());
+  }
+  return names;
+}
+
+std::string Command::Help(const std::string& path) const {
+  std::string text(TrimSpace(long_text.empty() ? short_text : long_text));
+  if (!text.empty()) text += "\n\n";
+  const std::string parents = path.substr(0, path.size() - Name().size());
+  text += "Usage:\n  " + parents + use + "\n";
+  if (!commands.empty()) text += "  " + path + " [command]\n";
+  if (!example.empty()) text += "\nExamples:\n" + example + "\n";
+  if (!commands.empty()) {
+    std::vector<std::pair<std::string, std::string>> lines = {{"help", "Help about any command"}};
+    size_t width = 0;
+    for (const auto& command : commands) {
+      if (!command->hidden) lines.emplace_back(command->Name(), command->short_text);
+    }
+    std::sort(lines.begin(), lines.end());
+    for (const auto& [name, help] : lines) width = std::max(width, name.size());
+    text += "\nAvailable Commands:\n";
+    for (const auto& [name, help] : lines) text += fmt::format("  {:<{}} {}\n", name, width, help);
+  }
+  FlagSet shown = flags;
+  bool ignored = false;
+  if (!flags.Find("help")) shown.Add("help", &ignored, "help for " + Name()).Short('h');
+  if (!version.empty()) shown.Add("version", &ignored, "Version for Ferrik").Short('v');
+  if (parents.empty()) shown.Merge(inherited_flags);
+  text += "\nFlags:\n" + shown.Usages();
+  if (!parents.empty()) return text + "\n";  // in place of the inherited options
+  return text + fmt::format("\nUse \"{} [command] --help\" for more information about a command.\n", path);
+}
+
+Error ShowUsage(Error cause) { return Error::Of(errorShouldDisplayUsage{cause}, {cause}); }
+
+Status Execute(Command& root, const Arguments& arguments, Writer& out) {
+  if (!arguments.empty() && arguments[0] == "__complete") {
+    return printCandidates(root, Arguments(arguments.begin() + 1, arguments.end()), out);
+  }
+  const Line line = TRY(parse(root, arguments));
+  if (line.version) return out.Write(fmt::format("{} version {}\n", root.Name(), root.version));
+  if (line.help) return out.Write(line.Last().Help(line.Path()));
+  if (line.path.size() == 1 && !line.arguments.empty() && line.arguments[0] == "help") {
+    return printHelpOf(root, Arguments(line.arguments.begin() + 1, line.arguments.end()), out);
+  }
+  if (line.path.size() == 1 && line.arguments == Arguments{"completion", "bash"}) {
+    return out.Write(ReplaceAll(kBashCompletion, "%s", root.Name()));
+  }
+  if (root.before) TRY(root.before());
+  const Status status = line.Last().run(line.Last(), line.arguments, out);
+  if (!status && status.error().As<errorShouldDisplayUsage>())
+    return out.Write(line.Last().Help(line.Path()));
+  return status;
+}
+
+}  // namespace commandline

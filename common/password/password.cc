@@ -1,0 +1,97 @@
+#include "common/password/password.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+
+#include "base/io.h"
+
+namespace password {
+
+namespace {
+
+int g_wake = -1;  // the pipe that a signal writes into, while a password is read
+
+void wake(int) {
+  const int saved = errno;
+  [[maybe_unused]] const ssize_t n = write(g_wake, "", 1);
+  errno = saved;
+}
+
+// Turns the signals that would end the program into a readable descriptor, as long as it lives.
+class SignalPipe {
+ public:
+  SignalPipe() {
+    if (pipe2(ends_, O_CLOEXEC | O_NONBLOCK) != 0) return;
+    g_wake = ends_[1];
+    struct sigaction action = {};
+    action.sa_handler = wake;
+    sigaction(SIGINT, &action, &interrupt_);
+    sigaction(SIGTERM, &action, &terminate_);
+  }
+  ~SignalPipe() {
+    if (ends_[0] < 0) return;
+    sigaction(SIGINT, &interrupt_, nullptr);
+    sigaction(SIGTERM, &terminate_, nullptr);
+    close(ends_[0]);
+    close(ends_[1]);
+  }
+  int Get() const { return ends_[0]; }
+
+ private:
+  int ends_[2] = {-1, -1};
+  struct sigaction interrupt_ = {}, terminate_ = {};
+};
+
+class SilentTerminal {
+ public:
+  SilentTerminal(int terminal, const termios& settings) : terminal_(terminal), saved_(settings) {}
+  ~SilentTerminal() { tcsetattr(terminal_, TCSANOW, &saved_); }
+
+ private:
+  int terminal_;
+  termios saved_;
+};
+
+}  // namespace
+
+Result<Secret> Read(int terminal, const std::function<Status()>& prompt) {
+  termios settings;
+  if (tcgetattr(terminal, &settings) != 0) return MakeSystemError(errno);
+  const SignalPipe signals;
+  const SilentTerminal restore(terminal, settings);
+  settings.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+  settings.c_lflag |= ICANON | ISIG;
+  settings.c_iflag |= ICRNL;
+  if (tcsetattr(terminal, TCSANOW, &settings) != 0) return MakeSystemError(errno);
+  TRY(prompt());
+
+  std::string line;
+  line.reserve(4096);  // the longest line that a terminal gives, so that no copy of it stays behind
+  while (true) {
+    pollfd ready[] = {{terminal, POLLIN, 0}, {signals.Get(), POLLIN, 0}};
+    if (poll(ready, 2, -1) < 0 && errno != EINTR) return MakeSystemError(errno, "poll");
+    if (ready[1].revents) {
+      static_cast<void>(Secret(std::move(line)));
+      return Errorf("interrupted");
+    }
+    if (!ready[0].revents) continue;
+    char c;
+    const ssize_t n = read(terminal, &c, 1);
+    if (n < 0 && (errno == EINTR || errno == EAGAIN)) continue;
+    if (n < 0) return MakeSystemError(errno, "read");
+    if (n == 0 && line.empty()) return ErrUnexpectedEnd;
+    if (n == 0 || c == '\n') return Secret(std::move(line));
+    if (c == '\b' || c == 0x7f) {
+      if (!line.empty()) line.pop_back();
+    } else if (c != '\r') {
+      line += c;
+    }
+  }
+}
+
+}  // namespace password

@@ -1,0 +1,195 @@
+// Credentials for requests to a registry: user name and password, or a token from the server that the
+// registry names.
+#include <algorithm>
+
+#include "base/json.h"
+#include "base/limits.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "image/docker/client.h"
+#include "image/docker/docker.h"
+#include "image/docker/errors.h"
+
+namespace docker {
+
+using std::chrono::seconds;
+
+namespace {
+
+constexpr int64_t kShortestLife = 60;                   // seconds
+constexpr int64_t kLongestLife = 10 * 365 * 24 * 3600;  // whatever the server says
+
+struct TokenAnswer {
+  Secret token, access_token;
+  int64_t expires_in = 0;
+  Time issued_at;
+  static constexpr auto JsonFields() {
+    return std::tuple(Field("token", &TokenAnswer::token), Field("access_token", &TokenAnswer::access_token),
+                      Field("expires_in", &TokenAnswer::expires_in),
+                      Field("issued_at", &TokenAnswer::issued_at));
+  }
+};
+
+std::string basicAuthorization(const std::string& username, const Secret& password) {
+  return "Basic " + Base64(username + ":" + password.Reveal());
+}
+
+Result<Url> realmOf(const challenge& c) {
+  const auto realm = c.Parameters.find("realm");
+  if (realm == c.Parameters.end()) return Errorf("missing realm in bearer auth challenge");
+  return Url::Parse(realm->second);
+}
+
+void addServiceAndScopes(const challenge& c, const std::vector<authScope>& scopes, UrlValues& values) {
+  if (const std::string service = c.Parameter("service"); !service.empty()) values.Add("service", service);
+  for (const authScope& scope : scopes) {
+    if (scope.Complete()) values.Add("scope", scope.String());
+  }
+}
+
+}  // namespace
+
+Status CheckAuth(const Context& ctx, const SystemContext& sys, const std::string& username,
+                 const Secret& password, const std::string& registry) {
+  const auto client =
+      TRY(dockerClient::newDockerClient(sys, registry, registry), "creating new docker client");
+  client->setCredentials({.Username = username, .Password = password});
+  auto response = TRY(client->makeRequest(ctx, "/v2/", {}));
+  if (response.status == 200) return {};
+  const Error error = registryHTTPResponseToError(response);
+  if (response.status != 401) return error;
+  return Error::Of(ErrUnauthorizedForCredentials{error.Message()}, {error});
+}
+
+Status dockerClient::setupRequestAuth(const Context& ctx, const std::optional<authScope>& extra_scope,
+                                      const Url& url, http::Headers& headers) {
+  if (challenges_.empty()) return {};
+  std::vector<std::string> schemes;
+  for (const challenge& c : challenges_) {
+    schemes.push_back(c.Scheme);
+    if (c.Scheme == "basic") {
+      warnAboutPlainHTTP(url);
+      headers.Set("Authorization", basicAuthorization(auth_.Username, auth_.Password));
+      return {};
+    }
+    if (c.Scheme == "bearer") {
+      const Secret token =
+          registry_token_.Empty() ? TRY(cachedBearerToken(ctx, c, extra_scope)) : registry_token_;
+      warnAboutPlainHTTP(url);
+      headers.Set("Authorization", "Bearer " + token.Reveal());
+      return {};
+    }
+    LogDebug("no handler for {} authentication", c.Scheme);
+  }
+  LogInfo(
+      "None of the challenges sent by server ({}) are supported, trying an unauthenticated request anyway",
+      Join(schemes, ", "));
+  return {};
+}
+
+// Registries behind misconfigured proxies name themselves with "http://", and users rely on them; but they
+// should know.
+void dockerClient::warnAboutPlainHTTP(const Url& url) {
+  if (scheme_ != "https" || url.scheme != "http") return;
+  {
+    std::lock_guard lock(mutex_);
+    if (!reported_warnings_.insert("http://" + url.host).second) return;
+  }
+  LogWarning("{} is reached over HTTPS but asks to send credentials to {} without encryption", registry_,
+             url.host);
+}
+
+Result<Secret> dockerClient::cachedBearerToken(const Context& ctx, const challenge& c,
+                                               const std::optional<authScope>& extra_scope) {
+  std::vector<authScope> scopes = {scope_};
+  std::string key;
+  if (extra_scope) {
+    scopes.push_back(*extra_scope);
+    key = extra_scope->String();
+    if (const auto colons = std::count(key.begin(), key.end(), ':'); colons != 2) {
+      return Errorf("Internal error: there must be exactly 2 colons in the cacheKey ('{}') but got {}", key,
+                    colons);
+    }
+  }
+  std::shared_ptr<tokenSlot> slot;
+  {
+    std::lock_guard lock(mutex_);
+    auto& known = tokens_[key];
+    if (!known) known = std::make_shared<tokenSlot>();
+    slot = known;
+  }
+  TRY(slot->busy.Acquire(ctx));
+  Result<Secret> result;
+  if (slot->token && std::chrono::steady_clock::now() < slot->token->expiration) {
+    result = slot->token->token;
+  } else {
+    auto fresh =
+        auth_.IdentityToken.Empty() ? getBearerToken(ctx, c, scopes) : getBearerTokenOAuth2(ctx, c, scopes);
+    if (fresh) {
+      slot->token = std::move(*fresh);
+      result = slot->token->token;
+    } else {
+      result = fresh.error();
+    }
+  }
+  slot->busy.Release();
+  return result;
+}
+
+Result<dockerClient::bearerToken> dockerClient::getBearerToken(const Context& ctx, const challenge& c,
+                                                               const std::vector<authScope>& scopes) {
+  http::Request request{.url = TRY(realmOf(c))};
+  UrlValues query = UrlValues::Parse(request.url.query);
+  if (!auth_.Username.empty()) query.Add("account", auth_.Username);
+  addServiceAndScopes(c, scopes, query);
+  request.url.query = query.Encode();
+  if (!auth_.Username.empty() && !auth_.Password.Empty()) {
+    warnAboutPlainHTTP(request.url);
+    request.headers.Add("Authorization", basicAuthorization(auth_.Username, auth_.Password));
+  }
+  return requestToken(ctx, std::move(request), "Requesting bearer token");
+}
+
+Result<dockerClient::bearerToken> dockerClient::getBearerTokenOAuth2(const Context& ctx, const challenge& c,
+                                                                     const std::vector<authScope>& scopes) {
+  http::Request request{.method = "POST", .url = TRY(realmOf(c))};
+  UrlValues form = UrlValues::Parse(request.url.query);
+  addServiceAndScopes(c, scopes, form);
+  form.Add("grant_type", "refresh_token");
+  form.Add("refresh_token", auth_.IdentityToken.Reveal());
+  form.Add("client_id", "vantor/image");
+  request.text = form.Encode();
+  request.headers.Add("Content-Type", "application/x-www-form-urlencoded");
+  warnAboutPlainHTTP(request.url);
+  return requestToken(ctx, std::move(request), "Trying to obtain access token");
+}
+
+Result<dockerClient::bearerToken> dockerClient::requestToken(const Context& ctx, http::Request request,
+                                                             std::string_view purpose) {
+  request.headers.Add("User-Agent", user_agent_);
+  LogDebug("{} {}", request.method, request.url.Redacted());
+  http::Response response = TRY(client_->Send(ctx, std::move(request)));
+  TRY(httpResponseToError(response, purpose));
+  const std::string body = TRY(ReadAtMost(*response.body, limits::kAuthToken));
+
+  const auto answer = json::Decode<TokenAnswer>(body);
+  if (!answer) {
+    // An object may hold the token; anything else is a page that helps to understand what went wrong.
+    const std::string start = TrimSpace(body).starts_with('{') ? "{...}" : body.substr(0, 50);
+    return Errorf("decoding bearer token (last URL {}, body start {}): {}", Quote(response.url.Redacted()),
+                  Quote(start), Wrap(answer.error()));
+  }
+  int64_t life = std::min(answer->expires_in, kLongestLife);
+  if (life < kShortestLife) {
+    life = kShortestLife;
+    LogDebug("Increasing token expiration to: {} seconds", life);
+  }
+  // The age that the server gives it already, by its own clock.
+  const int64_t age = answer->issued_at.IsZero() ? 0 : Time::Now().Unix() - answer->issued_at.Unix();
+  const int64_t left =
+      std::clamp<int64_t>(life - std::clamp(age, -kLongestLife, kLongestLife), 0, kLongestLife);
+  return bearerToken{answer->token.Empty() ? answer->access_token : answer->token,
+                     std::chrono::steady_clock::now() + seconds(left)};
+}
+
+}  // namespace docker

@@ -1,0 +1,156 @@
+// The client of one registry, as sources, destinations, tag listings, deletions and the login check use it:
+// each makes its own, and all tasks of its owner share it.
+//
+// The first request probes the registry, once: which scheme it speaks and what credentials it wants. Every
+// request then goes through one pipeline, which adds the credentials, asks for a wider token when the
+// registry wants one, and waits when it says that there were too many requests. Answers are returned whatever
+// their status.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/http.h"
+#include "base/task.h"
+#include "image/docker/challenges.h"
+#include "image/docker/docker_transport.h"
+#include "image/docker/registries_d.h"
+#include "image/types/types.h"
+
+namespace docker {
+
+enum class authMode {
+  authFromChallenges,
+  authNone,  // no credentials: for the probe, and for hosts that are not the registry's
+};
+
+struct registryRequest {
+  std::string method = "GET";
+  http::Headers headers;
+  std::optional<std::string> text;  // the body: this or
+  Reader* stream = nullptr;         // this, which is not touched after the call
+  int64_t stream_size = -1;
+  authMode auth = authMode::authFromChallenges;
+  std::optional<authScope> extra_scope;  // wanted beside the client's own
+
+  bool HasBody() const { return text || stream; }
+};
+
+class dockerClient {
+ public:
+  // For one repository, with its credentials, certificates and signature storage. `write` chooses the
+  // lookaside storage, `actions` is what tokens are asked for: "pull", "pull,push", "*".
+  static Result<std::unique_ptr<dockerClient>> newDockerClientFromRef(
+      const SystemContext& sys, const dockerReference& ref, const registryConfiguration& configuration,
+      bool write, const std::string& actions);
+  // Without credentials. `name` (a repository or a registry) selects the settings of registries.conf.
+  static Result<std::unique_ptr<dockerClient>> newDockerClient(const SystemContext& sys,
+                                                               const std::string& registry,
+                                                               const std::string& name);
+
+  // Before the first request: the settings that the owner may still change.
+  void setInsecureSkipVerify(bool skip) { options_.tls.skip_verify = skip; }
+  void setCredentials(DockerAuthConfig auth) { auth_ = std::move(auth); }
+
+  // Probes the registry unless that was done; a failure is final for this client.
+  Status detectProperties(const Context& ctx);
+  // Sends a request to "/v2/..." of the registry.
+  Result<http::Response> makeRequest(const Context& ctx, const std::string& path,
+                                     const registryRequest& request);
+  // The same for an absolute address, after the probe.
+  Result<http::Response> makeRequestToResolvedURL(const Context& ctx, const Url& url,
+                                                  const registryRequest& request);
+  Result<Url> resolveRequestURL(const std::string& path) const;
+
+  // `tag_or_digest` is well formed. The type is that of the answer's header, without parameters.
+  Result<ManifestBlob> fetchManifest(const Context& ctx, const dockerReference& ref,
+                                     const std::string& tag_or_digest);
+  // The blob from the first of its own URLs that gives it, else from the registry. The stream survives broken
+  // connections.
+  Result<BlobStream> getBlob(const Context& ctx, const dockerReference& ref, const BlobInfo& info,
+                             BlobInfoCache& cache);
+
+  // Drops idle connections; the client stays usable.
+  void Close() {
+    if (client_) client_->CloseIdle();
+  }
+
+  const SystemContext& sys() const { return sys_; }
+  const std::string& registry() const { return registry_; }  // the host that requests go to
+  const DockerAuthConfig& auth() const { return auth_; }
+  const Url& signatureBase() const { return signature_base_; }
+  bool useSigstoreAttachments() const { return use_sigstore_attachments_; }
+  bool supportsSignatures() const { return supports_signatures_; }  // after the probe
+  http::Client& httpClient() const { return *client_; }             // after the probe
+
+ private:
+  struct bearerToken {
+    Secret token;
+    std::chrono::steady_clock::time_point expiration;
+  };
+  // One token server request at a time for each set of scopes; who waits gets the same token.
+  struct tokenSlot {
+    Semaphore busy{1};
+    std::optional<bearerToken> token;
+  };
+
+  explicit dockerClient(const SystemContext& sys) : sys_(sys) {}
+
+  Status detectPropertiesHelper(const Context& ctx);
+  Status ping(const Context& ctx, const std::string& scheme);
+  bool pingV1(const Context& ctx, const std::string& scheme);
+  Result<http::Response> makeRequestToResolvedURLOnce(const Context& ctx, const Url& url,
+                                                      const registryRequest& request);
+  void logResponseWarnings(const http::Response& response);
+  Result<BlobStream> getExternalBlob(const Context& ctx, const std::vector<std::string>& urls);
+
+  // Authentication: auth.cc.
+  Status setupRequestAuth(const Context& ctx, const std::optional<authScope>& extra_scope, const Url& url,
+                          http::Headers& headers);
+  Result<Secret> cachedBearerToken(const Context& ctx, const challenge& c,
+                                   const std::optional<authScope>& extra_scope);
+  Result<bearerToken> getBearerToken(const Context& ctx, const challenge& c,
+                                     const std::vector<authScope>& scopes);
+  Result<bearerToken> getBearerTokenOAuth2(const Context& ctx, const challenge& c,
+                                           const std::vector<authScope>& scopes);
+  Result<bearerToken> requestToken(const Context& ctx, http::Request request, std::string_view purpose);
+  void warnAboutPlainHTTP(const Url& url);
+
+  const SystemContext sys_;
+  std::string registry_;
+  std::string user_agent_;
+  http::Options options_;
+  DockerAuthConfig auth_;
+  Secret registry_token_;
+  Url signature_base_;
+  bool use_sigstore_attachments_ = false;
+  authScope scope_;
+
+  // Set by the probe and only read afterwards.
+  Semaphore probing_{1};
+  std::optional<Status> probed_;
+  std::unique_ptr<http::Client> client_;
+  std::string scheme_;
+  std::vector<challenge> challenges_;
+  bool supports_signatures_ = false;
+
+  std::mutex mutex_;  // of what follows
+  std::map<std::string, std::shared_ptr<tokenSlot>> tokens_;
+  std::set<std::string> reported_warnings_;
+};
+
+// "Content-Length" as a number, or -1.
+inline int64_t getBlobSize(const http::Response& response) { return response.ContentLength(); }
+
+// What an answer's log line may show: its status and harmless headers.
+std::string Describe(const http::Response& response);
+// What its text does not tell: the kind of a failed transfer.
+std::string Detail(const Error& error);
+
+}  // namespace docker

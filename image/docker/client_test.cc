@@ -1,0 +1,579 @@
+// The client against servers that misbehave as real ones do.
+#include "image/docker/client.h"
+
+#include <gtest/gtest.h>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "image/blobinfocache/cache.h"
+#include "image/docker/docker.h"
+#include "image/docker/errors.h"
+#include "image/docker/registry_testing.h"
+#include "image/docker/source.h"
+#include "image/manifest/manifest.h"
+#include "image/tlsclientconfig/tlsclientconfig.h"
+
+namespace docker {
+namespace {
+
+using http::RangeAnswer;
+using http::TestAnswer;
+using http::TestRequest;
+using http::TestServer;
+using http::Then;
+
+constexpr char kManifest[] =
+    R"({"schemaVersion":2,"mediaType":"application/vnd.oci.image.manifest.v1+json"})";
+const TestAnswer kManifestAnswer{
+    .headers = {{"Content-Type", "application/vnd.oci.image.manifest.v1+json; charset=x"}},
+    .body = kManifest};
+
+std::string pattern(size_t size) {
+  std::string text(size, '\0');
+  uint32_t x = 7;
+  for (char& c : text) c = static_cast<char>((x = x * 1664525 + 1013904223) >> 24);
+  return text;
+}
+
+// A stand-in registry without access control, which has the image "r:v1".
+struct Fixture {
+  explicit Fixture(bool tls = false) : server({.tls = tls}), sys(IsolatedSystem(directory.Path())) {
+    server.On("GET /v2/", {TestAnswer()});
+    server.On("GET /v2/r/manifests/v1", {kManifestAnswer});
+    sys.DockerInsecureSkipTLSVerify = OptionalBool::kYes;
+  }
+  ImageReferencePtr Reference(const std::string& name = "r:v1") const {
+    return *Transport().ParseReference("//" + server.Host() + "/" + name);
+  }
+  Result<std::unique_ptr<ImageSource>> Open() const { return Reference()->NewImageSource({}, sys); }
+
+  Scratch directory;
+  TestServer server;
+  SystemContext sys;
+};
+
+struct ReadResult {
+  std::string content, error;
+};
+ReadResult readBlob(ImageSource& source, const BlobInfo& info) {
+  ReadResult result;
+  const auto blob = source.GetBlob({}, info, SharedNoCache());
+  if (!blob) return {"", blob.error().Message()};
+  std::string buffer(1 << 20, '\0');
+  while (true) {
+    const auto n = blob->Stream->Read(buffer);
+    if (!n) {
+      result.error = n.error().Message();
+      const auto again = blob->Stream->Read(buffer);
+      EXPECT_FALSE(again);
+      return result;
+    }
+    if (*n == 0) return result;
+    result.content.append(buffer, 0, *n);
+  }
+}
+
+// Downloads that break: which go on, and what the others say.
+TEST(RegistryClient, ResumesBrokenDownloads) {
+  const std::string blob = pattern(5'000'000);
+  const BlobInfo info{.Digest = digest::FromBytes(blob)};
+  const std::string path = "GET /v2/r/blobs/" + info.Digest.String();
+  const TestServer::Handler ranges = [&](const TestRequest& request) { return RangeAnswer(request, blob); };
+  const auto broken = [&](size_t after, Then then) {
+    return [&blob, after, then](const TestRequest& request) {
+      TestAnswer answer = RangeAnswer(request, blob);
+      answer.cut = after, answer.then = then;
+      return answer;
+    };
+  };
+  const auto range = [](const char* text) {
+    return [text](const TestRequest&) {
+      return TestAnswer{.status = 206, .headers = {{"Content-Range", text}}};
+    };
+  };
+  const std::string ended = "unexpected end of data: ";
+  const struct {
+    const char* name;
+    std::vector<TestServer::Handler> answers;  // the first breaks, the next come after it
+    std::string error;                         // a part of it; empty: the whole blob arrives
+    bool tls_only = false;
+  } cases[] = {
+      {"reset", {broken(3'000'000, Then::kReset), ranges}, ""},
+      {"cut", {broken(3'000'000, Then::kCut), ranges}, ""},
+      {"twice with progress", {broken(1'500'000, Then::kCut), broken(1'500'000, Then::kReset), ranges}, ""},
+      {"twice without progress",
+       {broken(1'000, Then::kCut), broken(1'000, Then::kCut), ranges},
+       "(heuristic tuning data: total 2000 @"},
+      {"no ranges",
+       {broken(1'000, Then::kCut), [&](const TestRequest&) { return TestAnswer{.body = blob}; }},
+       " (after reconnecting, server did not process a Range: header, status 200)"},
+      {"gone",
+       {broken(1'000, Then::kCut), [](const TestRequest&) { return TestAnswer{.status = 500}; }},
+       " (after reconnecting, fetching blob: received unexpected HTTP status: 500 Internal Server Error)"},
+      {"no header",
+       {broken(1'000, Then::kCut), [](const TestRequest&) { return TestAnswer{.status = 206}; }},
+       " (after reconnecting, invalid Content-Range header: missing Content-Range: header)"},
+      {"elsewhere",
+       {broken(1'000, Then::kCut), range("bytes 7-8/9")},
+       " (after reconnecting at offset 1000, got unexpected Content-Range 7-8/9)"},
+      {"not to the end",
+       {broken(1'000, Then::kCut), range("bytes 1000-1999/3000")},
+       " (after reconnecting at offset 1000, got unexpected Content-Range 1000-1999/3000)"},
+      {"bad record", {broken(1'000, Then::kBadRecord), ranges}, "SSL", true},
+  };
+  std::vector<Task> running;  // each pauses for a second before it goes on
+  for (const bool tls : {false, true}) {
+    for (const auto& c : cases) {
+      if (c.tls_only && !tls) continue;
+      running.emplace_back([&c, &info, &path, &blob, tls]() -> Status {
+        Fixture fixture(tls);
+        auto next = std::make_shared<std::atomic<size_t>>(0);
+        fixture.server.On(path, [&c, next](const TestRequest& request) {
+          return c.answers[std::min(next->fetch_add(1), c.answers.size() - 1)](request);
+        });
+        const auto source = fixture.Open();
+        if (!source) return source.error();
+        const ReadResult result = readBlob(**source, info);
+        EXPECT_NE(result.error.find(c.error), std::string::npos) << c.name << ": " << result.error;
+        EXPECT_EQ(result.error.empty(), c.error.empty()) << c.name << ": " << result.error;
+        if (c.error.empty()) {
+          EXPECT_TRUE(result.content == blob) << c.name;
+        }
+        return {};
+      });
+    }
+  }
+  for (Task& task : running) {
+    const Status status = task.Join();
+    EXPECT_TRUE(status) << status.error().Message();
+  }
+}
+
+TEST(RegistryClient, ReadsRanges) {
+  const std::string blob = pattern(3'000'000);
+  const BlobInfo info{.Digest = digest::FromBytes(blob)};
+  const std::vector<ImageSourceChunk> chunks = {
+      {0, 10}, {1'000'000, 500'000}, {2'999'990, ByteRange::kToEnd}};
+  const auto part = [&](size_t first, size_t last) {
+    return fmt::format("\r\n--a:b\r\nContent-Range: bytes {}-{}/3000000\r\n\r\n", first, last) +
+           blob.substr(first, last - first + 1);
+  };
+  const std::string all = part(0, 9) + part(1'000'000, 1'499'999) + part(2'999'990, 2'999'999);
+  const auto multipart = [](std::string body) {
+    return TestAnswer{.status = 206,
+                      .headers = {{"Content-Type", "multipart/byteranges; boundary=a:b"}},
+                      .body = std::move(body)};
+  };
+  const struct {
+    const char* name;
+    TestAnswer answer;
+    size_t ranges;  // that arrive whole
+    std::string error;
+  } cases[] = {
+      {"whole blob", {.body = blob}, 3, ""},
+      {"multipart", multipart(all + "\r\n--a:b--\r\n"), 3, ""},
+      {"too few", multipart(part(0, 9) + "\r\n--a:b--\r\n"), 1,
+       "invalid number of chunks returned by the server"},
+      {"too many", multipart(all + part(5, 6) + "\r\n--a:b--\r\n"), 3,
+       "invalid number of chunks returned by the server"},
+      {"cut off", multipart(all.substr(0, 1000)), 1, "unexpected end of data"},
+      {"no type", {.status = 206, .body = all}, 0, "mime: no media type"},
+      {"refused", {.status = 400}, 0, "400 Bad Request"},
+      {"missing",
+       {.status = 404, .body = R"({"errors":[{"code":"BLOB_UNKNOWN"}]})"},
+       0,
+       "fetching partial blob: blob unknown"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Fixture fixture;
+    fixture.server.On("GET /v2/r/blobs/*", {c.answer});
+    const auto source = fixture.Open();
+    ASSERT_TRUE(source) << source.error().Message();
+    auto streams = (*source)->GetBlobAt({}, info, chunks);
+    EXPECT_EQ(fixture.server.Requests().back().headers.Get("Range"), "bytes=0-9,1000000-1499999,2999990-");
+    Result<Reader*> range = streams ? (*streams)->Next() : streams.error();
+    size_t whole = 0;
+    std::string error;
+    for (; range && *range; range = (*streams)->Next()) {
+      const auto content = ReadAtMost(**range, 1 << 20);
+      if (!content) {
+        error = content.error().Message();
+        break;
+      }
+      const uint64_t length = std::min<uint64_t>(chunks[whole].Length, blob.size() - chunks[whole].Offset);
+      EXPECT_TRUE(*content == blob.substr(chunks[whole].Offset, length)) << whole;
+      ++whole;
+    }
+    if (!range) error = range.error().Message();
+    EXPECT_EQ(error, c.error);
+    EXPECT_EQ(whole, c.ranges);
+  }
+
+  Fixture fixture;
+  fixture.server.On("GET /v2/r/blobs/*", {{.body = blob, .cut = 20, .then = Then::kStall}});
+  const auto source = fixture.Open();
+  {
+    // What is left unread is skipped, and leaving early ends the transfer of a server that says nothing more.
+    auto streams = (*source)->GetBlobAt({}, info, {{0, 10}, {15, 100}});
+    char buffer[3];
+    EXPECT_EQ(*(*(*streams)->Next())->Read(buffer), 3u);
+    Reader* second = *(*streams)->Next();
+    EXPECT_EQ(*second->Read(buffer), 3u);
+    EXPECT_EQ(std::string(buffer, 3), blob.substr(15, 3));
+  }
+  for (const std::vector<ImageSourceChunk>& bad :
+       {std::vector<ImageSourceChunk>{{0, ByteRange::kToEnd}, {5, 1}}, {{5, 0}}, {{UINT64_MAX - 1, 5}}})
+    EXPECT_FALSE((*source)->GetBlobAt({}, info, bad));
+}
+
+TEST(RegistryClient, WaitsAndWidensScopes) {
+  Fixture fixture;
+  const TestAnswer busy{.status = 429,
+                        .headers = {{"Retry-After", "0"}, {"Warning", "299 - \"Soon\\\" closed\""}}};
+  fixture.server.On("GET /v2/r/manifests/v1", {busy, busy, busy, busy, kManifestAnswer});
+  std::string lines;
+  std::string* const former = logging::Capture(&lines);
+  const auto source = fixture.Open();
+  logging::Capture(former);
+  ASSERT_TRUE(source) << source.error().Message();
+  EXPECT_EQ((*source)->GetManifest({}, {})->MIMEType, manifest::kOciManifestType);
+  EXPECT_EQ(Split(lines, "level=warning").size(), 2u) << lines;
+  EXPECT_NE(lines.find("Soon"), std::string::npos);
+
+  fixture.server.On("GET /v2/r/manifests/v1", {busy});
+  const size_t before = fixture.server.Requests().size();
+  EXPECT_FALSE(fixture.Open());
+  EXPECT_EQ(fixture.server.Requests().size() - before, 1u + 5u);
+
+  // A token that is not wide enough: one more request, with the scope that the registry names.
+  TestServer tokens;
+  tokens.On("GET /token*", [](const TestRequest& request) {
+    return TestAnswer{.body = fmt::format("{{\"access_token\":\"{}\",\"expires_in\":9223372036854775807}}",
+                                          Split(request.target, "scope=").size())};
+  });
+  const std::string realm = "Bearer realm=\"" + tokens.At("/token?keep=1").String() + "\",service=\"s\"";
+  fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+  fixture.server.On("GET /v2/r/manifests/v1", [&](const TestRequest& request) {
+    if (request.headers.Get("Authorization") == "Bearer 3") return kManifestAnswer;
+    return TestAnswer{
+        .status = 401,
+        .headers = {
+            {"WWW-Authenticate", realm + ",error=\"insufficient_scope\",scope=\"repository:r:pull,push\""}}};
+  });
+  ASSERT_TRUE(fixture.Open());
+  EXPECT_EQ(
+      tokens.Lines(),
+      (std::vector<std::string>{
+          "GET /token?keep=1&scope=repository%3Ar%3Apull&service=s",
+          "GET /token?keep=1&scope=repository%3Ar%3Apull&scope=repository%3Ar%3Apull%2Cpush&service=s"}));
+
+  tokens.On("GET /token*", {{.body = R"({"token":"s3cret","expires_in":"300"})"}});
+  const auto unreadable = fixture.Open();
+  ASSERT_FALSE(unreadable);
+  EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
+}
+
+TEST(RegistryClient, ProbesTheRegistry) {
+  const struct {
+    const char* name;
+    bool tls, insecure;
+    int v2_status, v1_status;
+    std::string error;  // its beginning
+  } cases[] = {
+      {"plain and insecure", false, true, 200, 404, ""},
+      {"plain and secure", false, false, 200, 404, "pinging container registry "},
+      {"unknown certificate", true, false, 200, 404, "pinging container registry "},
+      {"broken", false, true, 503, 404, "pinging container registry "},
+      {"old", false, true, 404, 200, "can't talk to a V1 container registry"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Fixture fixture(c.tls);
+    fixture.sys.DockerInsecureSkipTLSVerify = c.insecure ? OptionalBool::kYes : OptionalBool::kUnset;
+    fixture.server.On("GET /v2/", {{.status = c.v2_status}});
+    fixture.server.On("GET /v1/_ping", {{.status = c.v1_status}});
+    const auto source = fixture.Open();
+    const std::string error = source ? "" : source.error().Message();
+    EXPECT_EQ(error.substr(0, c.error.size()), c.error) << error;
+    EXPECT_EQ(bool(source), c.error.empty()) << error;
+  }
+}
+
+// Credentials reach the registry that they are for, and nobody else: no mirror, no storage that the registry
+// sends us to, no server of foreign layers.
+TEST(RegistryClient, KeepsCredentialsToTheirHost) {
+  const std::string blob = "content";
+  const BlobInfo info{.Digest = digest::FromBytes(blob)};
+  TestServer mirror, storage;
+  const TestAnswer wants_password{.status = 401, .headers = {{"WWW-Authenticate", "Basic realm=\"x\""}}};
+  for (TestServer* other : {&mirror, &storage}) {
+    other->On("GET /v2/", {wants_password});
+    other->On("GET /blob", {{.body = blob}});
+  }
+  for (const bool token_only : {false, true}) {
+    Fixture fixture;
+    fixture.server.On("GET /v2/", {wants_password, wants_password});
+    if (token_only) {
+      fixture.server.On("GET /v2/",
+                        {{.status = 401, .headers = {{"WWW-Authenticate", "Bearer realm=\"x\""}}}});
+      mirror.On("GET /v2/",
+                {{.status = 401,
+                  .headers = {{"WWW-Authenticate", "Bearer realm=\"http://" + mirror.Host() + "/token\""}}}});
+      fixture.sys.DockerBearerRegistryToken = Secret("s3cret");
+    } else {
+      fixture.sys.DockerAuthConfig = {.Username = "me", .Password = Secret("s3cret")};
+    }
+    fixture.server.On("GET /v2/r/blobs/*",
+                      {{.status = 307, .headers = {{"Location", storage.At("/blob").String()}}}});
+    fixture.directory.Write(
+        "registries.conf",
+        fmt::format("[[registry]]\nlocation = \"{}\"\n[[registry.mirror]]\nlocation = \"{}\"\n"
+                    "insecure = true\n",
+                    fixture.server.Host(), mirror.Host()));
+    const auto source = fixture.Open();
+    ASSERT_TRUE(source) << source.error().Message();
+    EXPECT_EQ(readBlob(**source, info).content, blob);
+    EXPECT_EQ(readBlob(**source, {.Digest = info.Digest, .URLs = {"ftp://x/", storage.At("/blob").String()}})
+                  .content,
+              blob);
+    size_t with = 0;
+    for (const auto& request : fixture.server.Requests()) with += request.headers.Has("Authorization");
+    EXPECT_EQ(with, 2u);  // the manifest and the blob
+  }
+  EXPECT_GE(mirror.Requests().size(), 3u);
+  for (const TestServer* other : {&mirror, &storage}) {
+    for (const auto& request : other->Requests()) {
+      const std::string shown = request.headers.Get("Authorization");
+      EXPECT_TRUE(shown.empty() || shown == "Basic " + Base64(":")) << request.target << " " << shown;
+    }
+  }
+}
+
+TEST(RegistryClient, TriesMirrors) {
+  Fixture fixture;
+  TestServer empty;
+  empty.On("GET /v2/", {TestAnswer()});
+  const auto configure = [&](const std::string& more) {
+    // Another file each time: a configuration that was read is kept.
+    static int count = 0;
+    const std::string name = fmt::format("{}.conf", ++count);
+    fixture.directory.Write(name, fmt::format("[[registry]]\nprefix = \"bad.test\"\nlocation = \"{}/x\"\n{}",
+                                              empty.Host(), more));
+    fixture.sys.SystemRegistriesConfPath = fixture.directory.Path(name);
+    const auto opened = (*Transport().ParseReference("//bad.test/r:v1"))->NewImageSource({}, fixture.sys);
+    return opened ? (*opened)->Reference()->StringWithinTransport() : opened.error().Message();
+  };
+  const std::string mirror = fmt::format("[[registry.mirror]]\nlocation = \"{}\"\n", fixture.server.Host());
+  const std::string no_mirror = fmt::format("[[registry.mirror]]\nlocation = \"{}\"\n", empty.Host());
+  const std::string missing =
+      "reading manifest v1 in " + empty.Host() + "/x/r: StatusCode: 404, \"nothing here\"";
+  EXPECT_EQ(configure(mirror), "//bad.test/r:v1");
+  EXPECT_EQ(configure(""), missing);
+  EXPECT_EQ(
+      configure(no_mirror),
+      fmt::format("(Mirrors also failed: [{0}/r:v1: reading manifest v1 in {0}/r: StatusCode: 404, \"nothing "
+                  "here\"]): {0}/x/r:v1: {1}",
+                  empty.Host(), missing));
+  EXPECT_EQ(configure("blocked = true\n" + mirror), "//bad.test/r:v1");
+  EXPECT_TRUE(configure("blocked = true\n").starts_with("registry bad.test is blocked in "));
+}
+
+TEST(RegistryClient, ListsTagsOverPages) {
+  Fixture fixture;
+  const auto page = [](const char* tags, const char* next) {
+    TestAnswer answer{.body = fmt::format("{{\"name\":\"r\",\"tags\":[{}]}}", tags)};
+    if (*next) answer.headers.Add("Link", fmt::format("<{}>; rel=\"next\"", next));
+    return answer;
+  };
+  const std::string digest = "sha256:" + std::string(64, 'a');
+  fixture.server.On("GET /v2/r/tags/list",
+                    {page("\"a\",\"b\"", "http://elsewhere.test/v2/r/tags/list?last=b&n=2")});
+  fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page(("\"" + digest + "\",\"c\"").c_str(), "")});
+  const auto list = [&] { return GetRepositoryTags({}, fixture.sys, *fixture.Reference()); };
+  EXPECT_EQ(*list(), (std::vector<std::string>{"a", "b", "c"}));
+  fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page("\"c d\"", "")});
+  EXPECT_TRUE(list().error().Message().starts_with("registry returned invalid tag \"c d\": "));
+  fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page("\"c\"", "/v2/r/tags/list")});
+  EXPECT_FALSE(list()) << "a circle of pages";
+}
+
+// A registry that starts an upload where it was asked to mount: the upload is cancelled, and the next place
+// is tried.
+TEST(RegistryClient, CancelsUploadsThatNobodyWanted) {
+  Fixture fixture;
+  const digest::Digest digest = digest::FromBytes("blob");
+  const auto cache = blobinfocache::NewMemoryCache();
+  cache->RecordDigestCompressorData(digest, {kUncompressed, kUnknownCompression});
+  for (const char* repository : {"a", "b"})
+    cache->RecordKnownLocation(Transport(), {fixture.server.Host()}, digest,
+                               {fixture.server.Host() + "/" + repository});
+  for (const char* repository : {"a", "b"}) {
+    fixture.server.On(fmt::format("HEAD /v2/{}/blobs/{}", repository, digest),
+                      {{.headers = {{"Content-Length", "4"}}}});
+  }
+  fixture.server.On("POST /v2/r/blobs/uploads/*",
+                    {{.status = 202, .headers = {{"Location", "/upload/1?x=y"}}}, {.status = 201}});
+  fixture.server.On("DELETE /upload/1?x=y", {{.status = 204}});
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  const auto reused = destination->TryReusingBlobWithOptions({}, {.Digest = digest}, {.Cache = cache.get()});
+  ASSERT_TRUE(reused && *reused);
+  EXPECT_EQ((*reused)->Size, 4);
+  const auto lines = fixture.server.Lines();
+  const std::string from = "POST /v2/r/blobs/uploads/?from=",
+                    mount = "&mount=sha256%3A" + std::string(digest.Encoded());
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), "DELETE /upload/1?x=y"), 1);
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), from + "a" + mount), 1);
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), from + "b" + mount), 1);
+}
+
+// Uploads go where the registry says, with everything that stands there.
+TEST(RegistryClient, FollowsUploadLocations) {
+  Fixture fixture;
+  const std::string path = "/store/x?_state=a%2Bb%3D";
+  fixture.server.On("POST /v2/r/blobs/uploads/",
+                    {{.status = 202, .headers = {{"Location", "../../../../" + path.substr(1)}}}});
+  fixture.server.On(
+      "PATCH " + path,
+      {{.status = 202, .headers = {{"Location", fixture.server.At("/store/y?z=1&digest=old").String()}}}});
+  fixture.server.On("PUT /store/y*", {{.status = 201}});
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  StringReader stream("blob");
+  const auto put = [&] {
+    return destination->PutBlobWithOptions({}, stream, {}, {.Cache = &SharedNoCache()});
+  };
+  const auto uploaded = put();
+  ASSERT_TRUE(uploaded) << uploaded.error().Message();
+  const auto requests = fixture.server.Requests();
+  EXPECT_EQ(requests[requests.size() - 2].body, "blob");
+  EXPECT_EQ(requests.back().target,
+            "/store/y?digest=sha256%3A" + std::string(digest::FromBytes("blob").Encoded()) + "&z=1");
+  EXPECT_EQ(requests.back().headers.Get("Content-Length"), "0");
+
+  fixture.server.On("POST /v2/r/blobs/uploads/", {{.status = 200}});
+  EXPECT_TRUE(put().error().Message().starts_with("initiating layer upload to /v2/r/blobs/uploads/ in "));
+  fixture.server.On("POST /v2/r/blobs/uploads/", {{.status = 202}});
+  EXPECT_EQ(put().error().Message(), "determining upload URL: http: no Location header in response");
+}
+
+TEST(RegistryClient, KeepsSignaturesInTheRegistrysOwnStore) {
+  Fixture fixture;
+  fixture.server.On("GET /v2/", {{.headers = {{"X-Registry-Supports-Signatures", "1"}}}});
+  const digest::Digest digest = digest::FromBytes(kManifest);
+  const std::string path = "/extensions/v2/r/signatures/" + digest.String();
+  const auto entry = [](const char* version, const char* type, const char* content) {
+    return fmt::format(R"({{"schemaVersion":{},"name":"n","type":"{}","content":"{}"}})", version, type,
+                       Base64(content));
+  };
+  fixture.server.On("GET " + path,
+                    {{.body = "{\"signatures\":[" + entry("2", "pellam", "one") + "," +
+                              entry("2", "x", "odd") + "," + entry("1", "pellam", "old") + "]}"}});
+  fixture.server.On("PUT " + path, {{.status = 201}});
+  const auto source = *fixture.Open();
+  EXPECT_TRUE(*source->GetSignaturesWithFormat({}, {}) == (std::vector<Signature>{SimpleSigning{"one"}}));
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  ASSERT_TRUE(destination->PutSignaturesWithFormat({}, {SimpleSigning{"one"}, SimpleSigning{"new"}}, digest));
+  const auto lines = fixture.server.Lines();
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), "PUT " + path), 1);
+  EXPECT_TRUE(fixture.server.Requests().back().body.ends_with(R"(","type":"pellam","content":"bmV3"})"))
+      << fixture.server.Requests().back().body;
+}
+
+TEST(RegistryClient, ReadsLookasideFromTheWeb) {
+  Fixture fixture;
+  fixture.directory.Write("registries.d/default.yaml",
+                          "default-docker: {lookaside: \"" + fixture.server.At("/sigs").String() + "\"}");
+  const std::string base =
+      "GET /sigs/r@sha256=" + std::string(digest::FromBytes(kManifest).Encoded()) + "/signature-";
+  const TestAnswer signature{.body = "\x89sig"};
+  fixture.server.On(base + "1", {signature});
+  const auto source = *fixture.Open();
+  const auto count = [&] {
+    const auto signatures = source->GetSignaturesWithFormat({}, {});
+    return signatures ? std::to_string(signatures->size()) : signatures.error().Message();
+  };
+  EXPECT_EQ(count(), "1");
+  fixture.server.On(base + "*", {signature});
+  EXPECT_EQ(count(), "server provided 128 signatures, assuming that's unreasonable and a server error");
+  fixture.server.On(base + "2", {{.status = 403}});
+  EXPECT_TRUE(count().ends_with("/signature-2: status 403 (Forbidden)")) << count();
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  const Status written =
+      destination->PutSignaturesWithFormat({}, {SimpleSigning{"x"}}, digest::FromBytes("x"));
+  EXPECT_TRUE(written.error().Message().starts_with("Writing directly to a http lookaside http://"));
+}
+
+TEST(SignatureStorage, IsConfigured) {
+  const struct {
+    std::vector<std::string> files;
+    bool write;
+    std::string want;  // the base URL, "+" with attachments; or the error without our paths
+  } cases[] = {
+      {{"default-docker: {lookaside: 'https://d.test/s'}"}, false, "https://d.test/s/ns/img"},
+      {{"default-docker: {sigstore: 'https://old.test', lookaside-staging: 'file:///st'}"},
+       true,
+       "file:///st/ns/img"},
+      {{"docker: {a.test/ns: {use-sigstore-attachments: true}, a.test: {lookaside: 'file:///a'}}",
+        "default-docker: {lookaside: 'file:///d'}"},
+       false,
+       "file:///a/ns/img+"},
+      {{"docker: {a.test/ns/img: {use-sigstore-attachments: false, lookaside: 'file:///i'}, a.test: "
+        "{use-sigstore-attachments: true, lookaside-staging: 'file:///a'}}"},
+       true,
+       "file:///i/ns/img"},
+      {{"docker: {'*.test': {lookaside: 'file:///w'}}"}, false, "file:///w/ns/img"},
+      {{"docker: {a.test: {}}", "docker: {a.test: {}}"},
+       false,
+       "Error parsing signature storage configuration: \"docker\" namespace \"a.test\" defined both in "
+       "\"0.yaml\" and "
+       "\"1.yaml\""},
+      {{"- list"}, false, "parsing 0.yaml: a mapping is expected"},
+      {{"default-docker: {lookaside: 'http://x:y/'}"},
+       false,
+       "Invalid signature storage URL http://x:y/: parse \"http://x:y/\": invalid port \":y\" after host"},
+  };
+  for (const auto& c : cases) {
+    Scratch scratch;
+    for (size_t i = 0; i < c.files.size(); ++i) scratch.Write(fmt::format("{}.yaml", i), c.files[i]);
+    scratch.Write("ignored.yml", "{");
+    SystemContext sys;
+    sys.RegistriesDirPath = scratch.Path();
+    const auto ref = *newReference(*reference::ParseNamed("a.test/ns/img:v"), false);
+    const auto answer = [&]() -> Result<std::string> {
+      const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
+      const Url base = TRY(configuration.lookasideStorageBaseURL(*ref, c.write));
+      return base.String() + (configuration.useSigstoreAttachments(*ref) ? "+" : "");
+    }();
+    EXPECT_EQ(answer ? *answer : ReplaceAll(answer.error().Message(), scratch.Path(), ""), c.want);
+  }
+}
+
+TEST(Certificates, OfOneServer) {
+  const http::TestCertificate ca = http::MakeTestCertificate({"ca"}),
+                              own = http::MakeTestCertificate({"me"}, &ca);
+  const struct {
+    std::vector<std::pair<std::string, std::string>> files;
+    std::string error;
+  } cases[] = {
+      {{}, ""},
+      {{{"ca.crt", ca.certificate}, {"odd.pem", "x"}, {"broken.crt", "x"}}, ""},
+      {{{"c.cert", own.certificate}, {"c.key", own.key}}, ""},
+      {{{"c.cert", own.certificate}},
+       "missing key c.key for client certificate c.cert. Note that CA certificates should use the extension "
+       ".crt"},
+      {{{"c.key", own.key}}, "missing client certificate c.cert for key c.key"},
+      {{{"c.cert", own.certificate}, {"c.key", ca.key}}, "private key does not match public key"},
+  };
+  for (const auto& c : cases) {
+    Scratch scratch;
+    for (const auto& [name, content] : c.files) scratch.Write(name, content);
+    http::TlsConfig config;
+    const Status status = tlsclientconfig::SetupCertificates(scratch.Path(), config);
+    EXPECT_EQ(status ? "" : status.error().Message(), c.error);
+  }
+  http::TlsConfig config;
+  EXPECT_TRUE(tlsclientconfig::SetupCertificates("/no/such/directory", config));
+}
+
+}  // namespace
+}  // namespace docker

@@ -1,0 +1,437 @@
+#include "image/docker/config/config.h"
+
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "base/file.h"
+#include "base/json.h"
+#include "base/limits.h"
+#include "base/log.h"
+#include "base/path.h"
+#include "base/text.h"
+#include "image/docker/config/helper.h"
+#include "image/sysregistries/sysregistries.h"
+#include "storage/unshare/unshare.h"
+
+namespace docker::config {
+
+using sysregistries::kAuthFileHelper;
+
+namespace {
+
+constexpr char kBothPaths[] = "AuthFilePath and DockerCompatAuthFilePath can not be set simultaneously";
+
+struct Entry {
+  Secret auth;  // base64 of "user:password"
+  Secret identity_token;
+  static constexpr auto JsonFields() {
+    return std::tuple(Field("auth", &Entry::auth, OmitEmpty),
+                      Field("identitytoken", &Entry::identity_token, OmitEmpty));
+  }
+};
+
+struct AuthFile {
+  std::map<std::string, Entry> auths;
+  std::map<std::string, std::string> cred_helpers;  // by registry
+  static constexpr auto JsonFields() {
+    return std::tuple(Field("auths", &AuthFile::auths),
+                      Field("credHelpers", &AuthFile::cred_helpers, OmitEmpty));
+  }
+};
+
+// Whether the key names more than a registry.
+Result<bool> validateKey(std::string_view key) {
+  if (key.starts_with("http://") || key.starts_with("https://"))
+    return Errorf("key {} contains http[s]:// prefix", key);
+  if (key.find('@') != key.npos) return Errorf("key {} contains a '@' character", key);
+  const CutResult cut = Cut(key, "/");
+  if (cut.after.find(':') != cut.after.npos)
+    return Errorf("key {} contains a ':' character after host[:port]", key);
+  return cut.found;
+}
+
+// ---- Which files ----
+
+struct authPath {
+  std::string path;
+  bool legacy_format = false;  // the bare entries
+};
+
+std::string variable(const char* name) {
+  const char* value = getenv(name);
+  return value ? value : "";
+}
+
+// The file that is written, and whether the caller chose it.
+Result<std::pair<authPath, bool>> getPathToAuth(const SystemContext& sys) {
+  if (!sys.AuthFilePath.empty() && !sys.DockerCompatAuthFilePath.empty()) return Errorf("{}", kBothPaths);
+  if (!sys.AuthFilePath.empty()) return std::pair(authPath{sys.AuthFilePath}, true);
+  if (!sys.DockerCompatAuthFilePath.empty()) return std::pair(authPath{sys.DockerCompatAuthFilePath}, true);
+  if (!sys.LegacyFormatAuthFilePath.empty())
+    return std::pair(authPath{sys.LegacyFormatAuthFilePath, true}, true);
+  const std::string shared = fmt::format("/run/vantor/{}/auth.json", getuid());
+  if (!sys.RootForImplicitAbsolutePaths.empty())
+    return std::pair(authPath{path::Join(sys.RootForImplicitAbsolutePaths, shared)}, false);
+  const std::string runtime = variable("XDG_RUNTIME_DIR");
+  if (runtime.empty()) return std::pair(authPath{shared}, false);
+  if (const Status found = Exists(runtime); !found && IsNotExist(found.error())) {
+    return Errorf(
+        "{} directory set by $XDG_RUNTIME_DIR does not exist. Either create the directory or unset "
+        "$XDG_RUNTIME_DIR.: {}",
+        Quote(runtime), Wrap(found.error()));
+  }
+  return std::pair(authPath{path::Join(runtime, "vantor/auth.json")}, false);
+}
+
+std::vector<authPath> getAuthFilePaths(const SystemContext& sys) {
+  std::vector<authPath> paths;
+  if (auto primary = getPathToAuth(sys)) {
+    paths.push_back(primary->first);
+    if (primary->second) return paths;
+  } else {
+    LogWarning("{}: Trying to pull image in the event that it is a public image.", primary.error());
+  }
+  const std::string home = storage::unshare::HomeDir().value_or("");
+  std::string configuration = variable("XDG_CONFIG_HOME"), docker = variable("DOCKER_CONFIG");
+  if (configuration.empty()) configuration = path::Join(home, ".config");
+  if (docker.empty()) docker = path::Join(home, ".docker");
+  paths.push_back({path::Join(configuration, "vantor/auth.json")});
+  paths.push_back({path::Join(docker, "config.json")});
+  paths.push_back({path::Join(home, ".dockercfg"), true});
+  return paths;
+}
+
+// ---- Reading one file ----
+
+Result<AuthFile> parse(const authPath& path) {
+  const auto text = ReadFile(path.path, limits::kConfigurationFile);
+  if (!text) {
+    if (IsNotExist(text.error())) return AuthFile();
+    return text.error();
+  }
+  AuthFile file;
+  const Status decoded =
+      path.legacy_format ? json::DecodeInto(*text, file.auths) : json::DecodeInto(*text, file);
+  if (!decoded) return Errorf("unmarshaling JSON at {}: {}", Quote(path.path), Wrap(decoded.error()));
+  return file;
+}
+
+// Files call the default registry by several names; this one stands for all.
+std::string normalizeRegistry(std::string_view registry) {
+  const bool is_default = registry == reference::kDefaultDomain || registry == reference::kDefaultApiHost;
+  return std::string(is_default ? reference::kLegacyDefaultDomain : registry);
+}
+
+std::string normalizeAuthFileKey(std::string_view key, bool legacy_format) {
+  bool address = legacy_format;
+  for (const std::string_view scheme : {"http://", "https://"}) {
+    if (key.starts_with(scheme)) key.remove_prefix(scheme.size()), address = true;
+  }
+  return normalizeRegistry(address ? Cut(key, "/").before : key);
+}
+
+Result<DockerAuthConfig> decodeDockerAuth(const std::string& path, const std::string& key,
+                                          const Entry& entry) {
+  const Secret decoded(TRY(FromBase64(entry.auth.Reveal())));
+  const CutResult pair = Cut(decoded.Reveal(), ":");
+  if (!pair.found) {
+    if (!decoded.Empty()) {
+      LogWarning("Error parsing the \"auth\" field of a credential entry {} in {}, missing semicolon",
+                 Quote(key), Quote(path));
+    } else {
+      LogDebug("Found an empty credential entry {} in {} (an unhandled credential helper marker?), moving on",
+               Quote(key), Quote(path));
+    }
+    return DockerAuthConfig();
+  }
+  std::string_view password = pair.after;
+  while (password.starts_with('\0')) password.remove_prefix(1);
+  while (password.ends_with('\0')) password.remove_suffix(1);
+  return DockerAuthConfig{.Username = std::string(pair.before),
+                          .Password = Secret(std::string(password)),
+                          .IdentityToken = entry.identity_token};
+}
+
+Result<DockerAuthConfig> findCredentialsInFile(const std::string& key, const std::string& registry,
+                                               const authPath& path) {
+  const AuthFile file = TRY(parse(path), "reading JSON file {}", Quote(path.path));
+  if (const auto helper = file.cred_helpers.find(registry); helper != file.cred_helpers.end()) {
+    LogDebug("Looking up in credential helper {} based on credHelpers entry in {}", helper->second,
+             path.path);
+    return getCredsFromCredHelper(helper->second, registry);
+  }
+  // From the repository up to the registry.
+  for (std::string candidate = path.legacy_format ? registry : key;;
+       candidate.resize(candidate.find_last_of('/'))) {
+    if (const auto entry = file.auths.find(candidate); entry != file.auths.end())
+      return decodeDockerAuth(path.path, candidate, entry->second);
+    if (candidate.find('/') == candidate.npos) break;
+  }
+  const std::string normalized = normalizeRegistry(registry);
+  for (const auto& [name, entry] : file.auths) {
+    if (normalizeAuthFileKey(name, path.legacy_format) == normalized)
+      return decodeDockerAuth(path.path, name, entry);
+  }
+  LogDebug("No credentials matching {} found in {}", key, path.path);
+  return DockerAuthConfig();
+}
+
+// ---- Changing a file ----
+
+struct Change {
+  bool write = false;
+  std::string description;
+};
+using Edit = std::function<Result<Change>(AuthFile&)>;
+
+// Two logins at once must not undo each other. The lock is on the directory, so that it leaves no file, and
+// is given up after a while: a login does not fail for its sake.
+Fd lockDirectoryOf(const std::string& file) {
+  auto directory = Open(path::Dir(file), O_RDONLY | O_DIRECTORY);
+  if (!directory) return Fd();
+  const Context patience = Context().WithTimeout(std::chrono::seconds(5));
+  while (flock(directory->Get(), LOCK_EX | LOCK_NB) != 0) {
+    if (errno != EWOULDBLOCK && errno != EINTR) break;
+    if (!patience.Sleep(std::chrono::milliseconds(20))) {
+      LogDebug("Changing {} without a lock", file);
+      break;
+    }
+  }
+  return std::move(*directory);
+}
+
+Status write(const std::string& path, const std::string& text) {
+  TRY(AtomicWriteFile(path, text, 0600), "writing to file {}", Quote(path));
+  return {};
+}
+
+Result<std::string> modifyJSON(const SystemContext& sys, const Edit& edit) {
+  const auto [path, chosen] = TRY(getPathToAuth(sys));
+  if (path.legacy_format) return Errorf("writes to {} using legacy format are not supported", path.path);
+  TRY(MkdirAll(path::Dir(path.path), 0700));
+  const Fd lock = lockDirectoryOf(path.path);
+  AuthFile file = TRY(parse(path), "reading JSON file {}", Quote(path.path));
+  const Change change = TRY(edit(file), "updating {}", Quote(path.path));
+  if (change.write) TRY(write(path.path, json::EncodeIndented(file, "\t")));
+  return change.description.empty() ? path.path : change.description;
+}
+
+// The other tool's file: members that are not ours stay as they are.
+Result<std::string> modifyDockerConfigJSON(const SystemContext& sys, const Edit& edit) {
+  const std::string& path = sys.DockerCompatAuthFilePath;
+  const std::string quoted = Quote(path);
+  TRY(MkdirAll(path::Dir(path), 0700));
+  const Fd lock = lockDirectoryOf(path);
+  std::map<std::string, json::Raw> members;
+  if (const auto text = ReadFile(path, limits::kConfigurationFile))
+    TRY(json::DecodeInto(*text, members), "unmarshaling JSON at {}", quoted);
+  else if (!IsNotExist(text.error()))
+    return text.error();
+  AuthFile file;
+  if (const auto auths = members.find("auths"); auths != members.end())
+    TRY(json::DecodeInto(auths->second.text, file.auths), "unmarshaling \"auths\" in JSON at {}", quoted);
+  if (const auto helpers = members.find("credHelpers"); helpers != members.end())
+    TRY(json::DecodeInto(helpers->second.text, file.cred_helpers),
+        "unmarshaling \"credHelpers\" in JSON at {}", quoted);
+  const Change change = TRY(edit(file), "updating {}", quoted);
+  if (change.write) {
+    members["auths"] = json::Raw(json::Encode(file.auths));
+    TRY(write(path, json::EncodeIndented(members, "\t")));
+  }
+  return change.description.empty() ? path : change.description;
+}
+
+// What an operation that stores or removes works with.
+struct Editing {
+  std::vector<std::string> helpers;
+  std::string key;
+  bool namespaced = false;
+  Result<std::string> (*modify)(const SystemContext&, const Edit&) = modifyJSON;
+};
+
+Result<Editing> prepareForEdit(const SystemContext& sys, std::optional<std::string_view> key) {
+  Editing editing;
+  if (key) {
+    editing.key = *key;
+    editing.namespaced = TRY(validateKey(*key));
+  }
+  if (sys.DockerCompatAuthFilePath.empty()) {
+    editing.helpers = TRY(sysregistries::CredentialHelpers(sys));
+    return editing;
+  }
+  if (!sys.AuthFilePath.empty()) return Errorf("{}", kBothPaths);
+  if (editing.namespaced) {
+    return Errorf("Credentials cannot be recorded in Docker-compatible format with namespaced key {}",
+                  Quote(editing.key));
+  }
+  if (editing.key == reference::kDefaultDomain)
+    editing.key = fmt::format("https://{}/v1/", reference::kLegacyDefaultDomain);
+  editing.helpers = {std::string(kAuthFileHelper)};
+  editing.modify = modifyDockerConfigJSON;
+  return editing;
+}
+
+Result<std::string> storeInHelper(const std::string& helper, const Editing& editing,
+                                  const std::string& username, const Secret& password) {
+  if (editing.namespaced) return Errorf("namespaced key is not supported for credential helper {}", helper);
+  TRY(setCredsInCredHelper(helper, editing.key, username, password));
+  return "credential helper: " + helper;
+}
+
+Status removeFromHelper(const std::string& helper, const Editing& editing, bool& removed) {
+  if (editing.namespaced) {
+    LogDebug(
+        "Not removing credentials because namespaced keys are not supported for the credential helper: {}",
+        helper);
+    return {};
+  }
+  const Status erased = deleteCredsFromCredHelper(helper, editing.key);
+  if (erased) {
+    LogDebug("Credentials for {} were deleted from credential helper {}", Quote(editing.key), helper);
+    removed = true;
+    return {};
+  }
+  if (!erased.error().Is(ErrCredentialsNotFound)) {
+    return Errorf("removing credentials for {} from credential helper {}: {}", editing.key, helper,
+                  Wrap(erased.error()));
+  }
+  LogDebug("Not logged in to {} with credential helper {}", editing.key, helper);
+  return {};
+}
+
+Status eraseAll(const std::string& helper) {
+  for (const auto& [server, user] : TRY(listCredsInCredHelper(helper))) {
+    const Status erased = deleteCredsFromCredHelper(helper, server);
+    if (!erased && !erased.error().Is(ErrCredentialsNotFound)) return erased;
+  }
+  return {};
+}
+
+// One entry that names a helper without credentials must not keep all the others from being removed.
+Result<Change> clear(AuthFile& file) {
+  for (const auto& [registry, helper] : file.cred_helpers) {
+    const Status erased = deleteCredsFromCredHelper(helper, registry);
+    if (!erased && !erased.error().Is(ErrCredentialsNotFound)) return erased.error();
+  }
+  file = AuthFile();
+  return Change{.write = true};
+}
+
+}  // namespace
+
+Result<DockerAuthConfig> GetCredentials(const SystemContext& sys, std::string_view key_text) {
+  const std::string key(key_text), registry(Cut(key_text, "/").before);
+  TRY(validateKey(key));
+  if (sys.DockerAuthConfig) {
+    LogDebug("Returning credentials for {} from DockerAuthConfig", key);
+    return *sys.DockerAuthConfig;
+  }
+  std::vector<Error> errors;
+  for (const std::string& helper : TRY(sysregistries::CredentialHelpers(sys))) {
+    const bool files = helper == kAuthFileHelper;
+    std::string place;
+    const auto look = [&]() -> Result<DockerAuthConfig> {
+      if (!files) return getCredsFromCredHelper(helper, registry);
+      for (const authPath& path : getAuthFilePaths(sys)) {
+        DockerAuthConfig found = TRY(findCredentialsInFile(key, registry, path));
+        if (!found.Empty()) {
+          place = " in file " + path.path;
+          return found;
+        }
+      }
+      return DockerAuthConfig();
+    };
+    auto found = look();
+    const std::string& asked = files ? key : registry;
+    if (!found) {
+      LogDebug("Error looking up credentials for {} in credential helper {}: {}", asked, helper,
+               found.error());
+      errors.push_back(found.error());
+    } else if (!found->Empty()) {
+      LogDebug("Found credentials for {} in credential helper {}{}", asked, helper, place);
+      return found;
+    }
+  }
+  if (!errors.empty()) return JoinErrors("errors looking up credentials:\n\t* ", "\n\t* ", "\n", errors);
+  LogDebug("No credentials for {} found", key);
+  return DockerAuthConfig();
+}
+
+Result<DockerAuthConfig> GetCredentialsForRef(const SystemContext& sys, const reference::Named& ref) {
+  return GetCredentials(sys, ref.Name());
+}
+
+Result<std::string> SetCredentials(const SystemContext& sys, std::string_view key,
+                                   const std::string& username, const Secret& password) {
+  const Editing editing = TRY(prepareForEdit(sys, key));
+  const Edit store = [&](AuthFile& file) -> Result<Change> {
+    if (const auto helper = file.cred_helpers.find(editing.key); helper != file.cred_helpers.end())
+      return Change{.write = false,
+                    .description = TRY(storeInHelper(helper->second, editing, username, password))};
+    file.auths[editing.key] = Entry{.auth = Secret(Base64(username + ":" + password.Reveal()))};
+    return Change{.write = true};
+  };
+  std::vector<Error> errors;
+  for (const std::string& helper : editing.helpers) {
+    auto place = helper == kAuthFileHelper ? editing.modify(sys, store)
+                                           : storeInHelper(helper, editing, username, password);
+    if (place) {
+      LogDebug("Stored credentials for {} in credential helper {}", editing.key, helper);
+      return place;
+    }
+    LogDebug("Error storing credentials for {} in credential helper {}: {}", editing.key, helper,
+             place.error());
+    errors.push_back(place.error());
+  }
+  return JoinErrors("Errors storing credentials\n\t* ", "\n\t* ", "\n", errors);
+}
+
+Status RemoveAuthentication(const SystemContext& sys, std::string_view key) {
+  const Editing editing = TRY(prepareForEdit(sys, key));
+  bool removed = false;
+  const Edit remove = [&](AuthFile& file) -> Result<Change> {
+    if (const auto helper = file.cred_helpers.find(editing.key); helper != file.cred_helpers.end())
+      TRY(removeFromHelper(helper->second, editing, removed));
+    if (file.auths.erase(editing.key) > 0) removed = true;
+    return Change{.write = true};
+  };
+  std::vector<Error> errors;
+  for (const std::string& helper : editing.helpers) {
+    Status status;
+    if (helper != kAuthFileHelper)
+      status = removeFromHelper(helper, editing, removed);
+    else if (const auto done = editing.modify(sys, remove); !done)
+      status = done.error();
+    if (!status) errors.push_back(status.error());
+  }
+  if (!errors.empty()) return JoinErrors("errors removing credentials\n\t* ", "\n\t* ", "\n", errors);
+  if (!removed) return ErrNotLoggedIn;
+  return {};
+}
+
+Status RemoveAllAuthentication(const SystemContext& sys) {
+  const Editing editing = TRY(prepareForEdit(sys, {}));
+  std::vector<Error> errors;
+  for (const std::string& helper : editing.helpers) {
+    Status status;
+    if (helper != kAuthFileHelper)
+      status = eraseAll(helper);
+    else if (const auto done = editing.modify(sys, clear); !done)
+      status = done.error();
+    if (status) {
+      LogDebug("All credentials removed from credential helper {}", helper);
+    } else {
+      LogDebug("Error removing credentials from credential helper {}: {}", helper, status.error());
+      errors.push_back(status.error());
+    }
+  }
+  if (!errors.empty()) return JoinErrors("errors removing all credentials:\n\t* ", "\n\t* ", "\n", errors);
+  return {};
+}
+
+}  // namespace docker::config

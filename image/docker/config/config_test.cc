@@ -1,0 +1,179 @@
+#include "image/docker/config/config.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/task.h"
+#include "base/text.h"
+#include "tests/scratch.h"
+
+namespace docker::config {
+namespace {
+
+// A home of its own, with helper programs on PATH: "keeper" keeps one file for each server, "broken" prints a
+// secret and fails.
+class Credentials : public testing::Test {
+ protected:
+  void SetUp() override {
+    Program("docker-credential-keeper", R"sh(cd "$(dirname "$0")/store"
+missing() { echo credentials not found in native keychain; exit 1; }
+case $1 in
+  get) IFS= read -r server; [ -f "$server" ] || missing; cat "$server" ;;
+  store) read -r entry; echo "$entry" > "$(echo "$entry" | sed 's/.*"ServerURL":"//; s/".*//')" ;;
+  erase) IFS= read -r server; rm "$server" 2> /dev/null || missing ;;
+  list) for f in *; do [ -f "$f" ] && list="$list$comma\"$f\":\"u\"" && comma=,; done; echo "{$list}" ;;
+esac)sh");
+    Program("docker-credential-broken", "echo '{\"Username\":\"u\",\"Secret\":\"s3cret\"}'; exit 3");
+    EXPECT_TRUE(MkdirAll(scratch.Path("bin/store"), 0700));
+    setenv("PATH", (scratch.Path("bin") + ":" + path_).c_str(), 1);
+    setenv("XDG_RUNTIME_DIR", scratch.Path("run").c_str(), 1);
+    setenv("XDG_CONFIG_HOME", scratch.Path("config").c_str(), 1);
+    setenv("DOCKER_CONFIG", scratch.Path("docker").c_str(), 1);
+    for (const char* directory : {"run/vantor", "config/vantor", "docker"})
+      EXPECT_TRUE(MkdirAll(scratch.Path(directory), 0700));
+    Helpers("");
+  }
+  void TearDown() override {
+    setenv("PATH", path_.c_str(), 1);
+    for (const char* name : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "DOCKER_CONFIG"}) unsetenv(name);
+  }
+  void Program(const std::string& name, const std::string& script) {
+    EXPECT_TRUE(MkdirAll(scratch.Path("bin"), 0700));
+    scratch.Write("bin/" + name, "#!/bin/sh\n" + script + "\n");
+    chmod(scratch.Path("bin/" + name).c_str(), 0700);
+  }
+  // The lookup order; a new file each time, since a configuration that was read is kept.
+  void Helpers(const std::string& list) {
+    const std::string name = fmt::format("{}.conf", ++configurations_);
+    scratch.Write(name, list.empty() ? "" : "credential-helpers = [" + list + "]");
+    sys.SystemRegistriesConfPath = scratch.Path(name);
+    sys.SystemRegistriesConfDirPath = scratch.Path("none");
+  }
+  // "user/password/token", or the error without our paths.
+  std::string Get(const std::string& key) const {
+    const auto found = GetCredentials(sys, key);
+    if (!found) return ReplaceAll(found.error().Message(), scratch.Path(), "");
+    return found->Username + "/" + found->Password.Reveal() + "/" + found->IdentityToken.Reveal();
+  }
+  static std::string Entry(const std::string& key, const std::string& login, const std::string& token = "") {
+    return fmt::format(R"("{}":{{"auth":"{}"{}}})", key, Base64(login),
+                       token.empty() ? "" : ",\"identitytoken\":\"" + token + "\"");
+  }
+  static std::string Auths(const std::vector<std::string>& entries) {
+    return "{\"auths\":{" + Join(entries, ",") + "}}";
+  }
+
+  Scratch scratch;
+  SystemContext sys;
+
+ private:
+  const std::string path_ = getenv("PATH");
+  int configurations_ = 0;
+};
+
+TEST_F(Credentials, AreFound) {
+  scratch.Write("run/vantor/auth.json",
+                Auths({Entry("reg.test/a/b", ""), Entry("reg.test/a", "ns:1"), Entry("reg.test", "host:2:3"),
+                       Entry("odd.test", "nocolon"), Entry("token.test", "x:", "refresh")}));
+  scratch.Write("config/vantor/auth.json",
+                Auths({Entry("reg.test/a/b", "second:5"), Entry("later.test", "later:6")}));
+  scratch.Write("docker/config.json",
+                "{\"auths\":{" + Entry("https://index.docker.io/v1/", "hub:7") + "},\"HttpHeaders\":{}}");
+  const std::pair<const char*, const char*> cases[] = {
+      {"reg.test/a/b", "second/5/"},
+      {"reg.test/a/c", "ns/1/"},
+      {"reg.test/x", "host/2:3/"},
+      {"reg.test", "host/2:3/"},
+      {"later.test/any", "later/6/"},
+      {"docker.io/library/busybox", "hub/7/"},
+      {"odd.test", "//"},
+      {"token.test", "x//refresh"},
+      {"nobody.test", "//"},
+      {"https://reg.test", "key https://reg.test contains http[s]:// prefix"},
+      {"reg.test/a:1", "key reg.test/a:1 contains a ':' character after host[:port]"},
+  };
+  std::string lines;
+  std::string* const former = logging::Capture(&lines);
+  for (const auto& [key, want] : cases) EXPECT_EQ(Get(key), want) << key;
+  logging::Capture(former);
+  EXPECT_NE(lines.find("odd.test"), std::string::npos);
+  EXPECT_EQ(lines.find("nocolon"), std::string::npos);
+
+  // One broken file hides the rest of the files, but not the next helper.
+  scratch.Write("run/vantor/auth.json", "{");
+  EXPECT_TRUE(
+      Get("later.test").starts_with("reading JSON file \"run/vantor/auth.json\": unmarshaling JSON at "))
+      << Get("later.test");
+  Helpers("'vantor-auth.json','keeper'");
+  scratch.Write("bin/store/later.test", R"({"username":"<token>","secret":"t"})");
+  EXPECT_EQ(Get("later.test"), "//t");
+
+  // A file that sends a registry to a helper; a helper's secret stays out of messages.
+  scratch.Write("run/vantor/auth.json", R"({"credHelpers":{"later.test":"broken"}})");
+  Helpers("");
+  EXPECT_EQ(Get("later.test/x"), "error getting credentials - err: exit status 3, out: ``");
+
+  sys.DockerAuthConfig.emplace();
+  EXPECT_EQ(Get("later.test"), "//");
+}
+
+TEST_F(Credentials, AreStoredAndRemoved) {
+  const std::string file = scratch.Path("run/vantor/auth.json");
+  EXPECT_EQ(*SetCredentials(sys, "reg.test/ns", "me", Secret("p:w")), file);
+  EXPECT_EQ(scratch.Read("run/vantor/auth.json"),
+            "{\n\t\"auths\": {\n\t\t\"reg.test/ns\": {\n\t\t\t\"auth\": \"bWU6cDp3\"\n\t\t}\n\t}\n}");
+  struct stat info;
+  stat(file.c_str(), &info);
+  EXPECT_EQ(info.st_mode & 0777, 0600u);
+  EXPECT_EQ(Get("reg.test/ns/x"), "me/p:w/");
+
+  // A helper that does not take namespaces passes them on to the next one.
+  Helpers("'keeper','vantor-auth.json'");
+  EXPECT_EQ(*SetCredentials(sys, "reg.test", "u", Secret("1")), "credential helper: keeper");
+  EXPECT_EQ(*SetCredentials(sys, "reg.test/other", "u", Secret("2")), file);
+  EXPECT_EQ(Get("reg.test"), "u/1/");
+  EXPECT_TRUE(RemoveAuthentication(sys, "reg.test"));
+  EXPECT_TRUE(RemoveAuthentication(sys, "reg.test").error().Is(ErrNotLoggedIn));
+  EXPECT_TRUE(RemoveAuthentication(sys, "reg.test/other"));
+
+  // Everything goes, also when one entry names a helper that has nothing.
+  EXPECT_TRUE(SetCredentials(sys, "kept.test", "u", Secret("3")));
+  scratch.Write("run/vantor/auth.json",
+                "{\"auths\":{" + Entry("a.test", "u:4") + "},\"credHelpers\":{\"b.test\":\"keeper\"}}");
+  EXPECT_TRUE(RemoveAllAuthentication(sys));
+  EXPECT_EQ(scratch.Read("run/vantor/auth.json"), "{\n\t\"auths\": {}\n}");
+  EXPECT_EQ(Get("kept.test") + Get("a.test"), "////");
+  Helpers("'no-such-helper'");
+  EXPECT_TRUE(RemoveAllAuthentication(sys));
+  EXPECT_FALSE(SetCredentials(sys, "a.test", "u", Secret("5")));
+
+  // The other tool's file keeps what is not ours.
+  scratch.Write("docker.json", R"({"psFormat":"<b>","auths":{}})");
+  Helpers("");
+  sys.DockerCompatAuthFilePath = scratch.Path("docker.json");
+  EXPECT_TRUE(SetCredentials(sys, "docker.io", "me", Secret("pw")));
+  EXPECT_FALSE(SetCredentials(sys, "docker.io/me", "me", Secret("pw")));
+  EXPECT_EQ(
+      scratch.Read("docker.json"),
+      "{\n\t\"auths\": {\n\t\t\"https://index.docker.io/v1/\": {\n\t\t\t\"auth\": \"bWU6cHc=\"\n\t\t}\n\t},\n"
+      "\t\"psFormat\": \"\\u003cb\\u003e\"\n}");
+  EXPECT_EQ(Get("docker.io/library/x"), "me/pw/");
+}
+
+// Logins that run at the same time must all be kept.
+TEST_F(Credentials, SurviveSimultaneousLogins) {
+  std::vector<Task> logins;
+  for (int i = 0; i < 20; ++i) {
+    logins.emplace_back([this, i]() -> Status {
+      TRY(SetCredentials(sys, fmt::format("{}.test", i), "u", Secret("p")));
+      return {};
+    });
+  }
+  for (Task& login : logins) EXPECT_TRUE(login.Join());
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(Get(fmt::format("{}.test", i)), "u/p/");
+}
+
+}  // namespace
+}  // namespace docker::config

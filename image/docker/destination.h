@@ -1,0 +1,67 @@
+// Writing an image to a registry. Each blob and the manifest are there as soon as their call returns; Commit
+// has nothing left to do.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "image/docker/client.h"
+
+namespace docker {
+
+class dockerImageDestination : public ImageDestination {
+ public:
+  static Result<std::unique_ptr<dockerImageDestination>> newImageDestination(const SystemContext& sys,
+                                                                             const dockerReferencePtr& ref);
+
+  ImageReferencePtr Reference() const override { return ref_; }
+  Status Close() override {
+    client_->Close();
+    return {};
+  }
+  Status SupportsSignatures(const Context& ctx) override;
+  Result<UploadedBlob> PutBlobWithOptions(const Context& ctx, Reader& stream, const BlobInfo& info,
+                                          const PutBlobOptions& options) override;
+  Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context& ctx, const BlobInfo& info,
+                                                              const TryReusingBlobOptions& options) override;
+  Status PutManifest(const Context& ctx, std::string_view manifest, const InstanceDigest& instance) override;
+  Status PutSignaturesWithFormat(const Context& ctx, const std::vector<Signature>& signatures,
+                                 const InstanceDigest& instance) override;
+  Status Commit(const Context&, UnparsedImage&) override { return {}; }
+
+ private:
+  dockerImageDestination(Properties properties, dockerReferencePtr ref, std::unique_ptr<dockerClient> client)
+      : ImageDestination(std::move(properties)), ref_(std::move(ref)), client_(std::move(client)) {}
+
+  Status uploadManifest(const Context& ctx, std::string_view manifest, const std::string& tag_or_digest);
+
+  // The size of the blob where the repository has it: -1 when the registry does not say.
+  Result<std::optional<int64_t>> blobExists(const Context& ctx, const reference::Named& repository,
+                                            const digest::Digest& digest,
+                                            const std::optional<authScope>& extra_scope);
+  Result<std::optional<ReusedBlob>> tryReusingExactBlob(const Context& ctx, const BlobInfo& info,
+                                                        BlobInfoCache& cache);
+  Result<std::optional<ReusedBlob>> tryReusingCandidate(const Context& ctx,
+                                                        const BICReplacementCandidate2& candidate,
+                                                        const digest::Digest& wanted, bool primary_tried,
+                                                        BlobInfoCache& cache);
+  Status mountBlob(const Context& ctx, const reference::Named& from, const digest::Digest& digest,
+                   const authScope& extra_scope);
+  void recordHere(BlobInfoCache& cache, const digest::Digest& digest);
+
+  // signatures.cc
+  Status putSignaturesToLookaside(const std::vector<Signature>& signatures, const digest::Digest& digest);
+  Status putSignaturesToAPIExtension(const Context& ctx, const std::vector<Signature>& signatures,
+                                     const digest::Digest& digest);
+  Status putSignaturesToSigstoreAttachments(const Context& ctx, const std::vector<Sigstore>& signatures,
+                                            const digest::Digest& digest);
+
+  const dockerReferencePtr ref_;
+  const std::unique_ptr<dockerClient> client_;
+  digest::Digest manifest_digest_;  // of the last top-level manifest
+};
+
+// Whether a registry refused the manifest itself, so that another format may succeed.
+bool isManifestInvalidError(const Error& error);
+
+}  // namespace docker

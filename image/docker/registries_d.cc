@@ -1,0 +1,181 @@
+#include "image/docker/registries_d.h"
+
+#include <yaml-cpp/yaml.h>
+
+#include "base/file.h"
+#include "base/limits.h"
+#include "base/log.h"
+#include "base/path.h"
+#include "base/text.h"
+#include "image/helpers/rootless.h"
+#include "storage/unshare/unshare.h"
+
+namespace docker {
+
+namespace {
+
+std::string registriesDirPath(const SystemContext& sys) {
+  if (!sys.RegistriesDirPath.empty()) return sys.RegistriesDirPath;
+  const std::string user =
+      path::Join(storage::unshare::HomeDir().value_or(""), ".config/vantor/registries.d");
+  if (Exists(user)) return user;
+  return path::Join(sys.RootForImplicitAbsolutePaths, "/etc/vantor/registries.d");
+}
+
+registryNamespace readNamespace(const YAML::Node& node) {
+  registryNamespace entry;
+  if (node.IsNull()) return entry;
+  const auto text = [&node](const char* key) {
+    const YAML::Node value = node[key];
+    return value.IsDefined() && !value.IsNull() ? value.as<std::string>() : "";
+  };
+  entry.Lookaside = text("lookaside");
+  entry.LookasideStaging = text("lookaside-staging");
+  entry.SigStore = text("sigstore");
+  entry.SigStoreStaging = text("sigstore-staging");
+  if (const YAML::Node value = node["use-sigstore-attachments"]; value.IsDefined() && !value.IsNull())
+    entry.UseSigstoreAttachments = value.as<bool>();
+  return entry;
+}
+
+Result<registryConfiguration> parseFile(const std::string& path) {
+  const std::string text = TRY(ReadFile(path, limits::kConfigurationFile));
+  registryConfiguration configuration;
+  try {
+    const YAML::Node document = YAML::Load(text);
+    if (document.IsNull()) return configuration;
+    if (!document.IsMap()) return Errorf("parsing {}: a mapping is expected", path);
+    if (const YAML::Node entry = document["default-docker"]; entry.IsDefined() && !entry.IsNull())
+      configuration.DefaultDocker = readNamespace(entry);
+    if (const YAML::Node scopes = document["docker"]; scopes.IsDefined() && !scopes.IsNull()) {
+      if (!scopes.IsMap()) return Errorf("parsing {}: \"docker\" must be a mapping", path);
+      for (const auto& scope : scopes)
+        configuration.Docker[scope.first.as<std::string>()] = readNamespace(scope.second);
+    }
+  } catch (const YAML::Exception& error) {
+    return Errorf("parsing {}: {}", path, error.what());
+  }
+  return configuration;
+}
+
+Result<registryConfiguration> loadAndMergeConfig(const std::string& directory) {
+  registryConfiguration all;
+  const auto entries = ReadDirectory(directory);
+  if (!entries) {
+    if (IsNotExist(entries.error())) return all;
+    return entries.error();
+  }
+  std::string default_origin;
+  std::map<std::string, std::string> origins;
+  constexpr std::string_view kTwice = "Error parsing signature storage configuration:";
+  for (const DirectoryEntry& entry : *entries) {
+    if (!entry.name.ends_with(".yaml")) continue;
+    const std::string file = path::Join(directory, entry.name);
+    registryConfiguration one = TRY(parseFile(file));
+    if (one.DefaultDocker) {
+      if (all.DefaultDocker) {
+        return Errorf("{} \"default-docker\" defined both in {} and {}", kTwice, Quote(default_origin),
+                      Quote(file));
+      }
+      all.DefaultDocker = std::move(one.DefaultDocker);
+      default_origin = file;
+    }
+    for (auto& [scope, settings] : one.Docker) {
+      const auto [known, fresh] = origins.emplace(scope, file);
+      if (!fresh) {
+        return Errorf("{} \"docker\" namespace {} defined both in {} and {}", kTwice, Quote(scope),
+                      Quote(known->second), Quote(file));
+      }
+      all.Docker[scope] = std::move(settings);
+    }
+  }
+  return all;
+}
+
+std::string topLevelOf(const registryNamespace& entry, bool write) {
+  const std::pair<const char*, const std::string*> keys[] = {{"lookaside-staging", &entry.LookasideStaging},
+                                                             {"sigstore-staging", &entry.SigStoreStaging},
+                                                             {"lookaside", &entry.Lookaside},
+                                                             {"sigstore", &entry.SigStore}};
+  for (size_t i = write ? 0 : 2; i < std::size(keys); ++i) {
+    const auto& [key, value] = keys[i];
+    if (value->empty()) continue;
+    LogDebug("  Using \"{}\" {}", key, *value);
+    return *value;
+  }
+  return "";
+}
+
+// The entries that govern the reference, most specific first; `see` returns true when it has its answer.
+template <class See>
+void eachEntry(const registryConfiguration& all, const dockerReference& ref, std::string_view purpose,
+               See see) {
+  std::vector<std::string> scopes = {ref.PolicyConfigurationIdentity()};
+  for (std::string& scope : ref.PolicyConfigurationNamespaces()) scopes.push_back(std::move(scope));
+  for (const std::string& scope : scopes) {
+    const auto entry = all.Docker.find(scope);
+    if (entry == all.Docker.end()) continue;
+    LogDebug(" {}: using \"docker\" namespace {}", purpose, scope);
+    if (see(entry->second)) return;
+  }
+  if (!all.DefaultDocker) return;
+  LogDebug(" {}: using \"default-docker\" configuration", purpose);
+  see(*all.DefaultDocker);
+}
+
+// Where signatures are kept when nothing is configured.
+Url builtinDefaultLookasideStorageDir(uid_t user) {
+  Url url;
+  url.scheme = "file";
+  url.path = user == 0 ? "/var/lib/vantor/sigstore"
+                       : path::Join(storage::unshare::HomeDir().value_or(""), ".local/share/vantor/sigstore");
+  url.path = UrlEscape(url.path, "/");
+  return url;
+}
+
+}  // namespace
+
+Result<registryConfiguration> loadRegistryConfiguration(const SystemContext& sys) {
+  const std::string directory = registriesDirPath(sys);
+  LogDebug("Using registries.d directory {}", directory);
+  return loadAndMergeConfig(directory);
+}
+
+std::string registryConfiguration::signatureTopLevel(const dockerReference& ref, bool write) const {
+  std::string found;
+  eachEntry(*this, ref, "Lookaside configuration", [&](const registryNamespace& entry) {
+    found = topLevelOf(entry, write);
+    return !found.empty();
+  });
+  return found;
+}
+
+bool registryConfiguration::useSigstoreAttachments(const dockerReference& ref) const {
+  bool use = false;
+  eachEntry(*this, ref, "Sigstore attachments", [&](const registryNamespace& entry) {
+    use = entry.UseSigstoreAttachments.value_or(false);
+    return entry.UseSigstoreAttachments.has_value();
+  });
+  return use;
+}
+
+Result<Url> registryConfiguration::lookasideStorageBaseURL(const dockerReference& ref, bool write) const {
+  const std::string configured = signatureTopLevel(ref, write);
+  Url url;
+  if (configured.empty()) {
+    url = builtinDefaultLookasideStorageDir(helpers::GetRootlessEUID());
+    LogDebug(" No signature storage configuration found for {}, using built-in default {}",
+             ref.PolicyConfigurationIdentity(), url.Redacted());
+  } else {
+    url = TRY(Url::Parse(configured), "Invalid signature storage URL {}", configured);
+  }
+  const std::string& repository = ref.ref().Path();
+  if (path::Clean(repository) != repository) {
+    return Errorf("Unexpected path elements in Docker reference {} for signature storage",
+                  ref.ref().String());
+  }
+  url.path += "/" + repository;
+  return url;
+}
+
+}  // namespace docker

@@ -1,0 +1,535 @@
+// There are two formats. Version 2 is what the records of the header describe; version 1 only has three lists
+// of registries, and is turned into version 2 when it is read. Drop-in files are merged into the main file in
+// order, where a list that is written but empty replaces an earlier one and a list that is absent does not:
+// hence the optionals.
+#include "image/sysregistries/sysregistries.h"
+
+#include <dirent.h>
+#include <toml++/toml.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "base/file.h"
+#include "base/limits.h"
+#include "base/log.h"
+#include "base/path.h"
+#include "base/regexp.h"
+#include "base/text.h"
+#include "storage/unshare/unshare.h"
+
+namespace sysregistries {
+
+namespace {
+
+constexpr std::string_view kSamplePattern = "*.example.com";
+constexpr std::string_view kMainFile = "registries.conf", kDropIns = "registries.conf.d";
+
+using List = std::vector<std::string>;
+
+// One file, or several merged ones.
+struct Configuration {
+  std::vector<Registry> registries;  // sorted by prefix, which is unique
+  std::optional<List> unqualified_search_registries;
+  std::string unqualified_search_registries_origin;
+  std::optional<List> credential_helpers;
+  ShortNameMode short_name_mode = ShortNameMode::kInvalid;
+  std::string additional_layer_store_auth_helper;
+  struct Alias {
+    std::optional<reference::Named> value;  // none: an earlier one is reset
+    std::string origin;
+  };
+  std::map<std::string, Alias> aliases;
+};
+
+Error invalid(std::string text) { return Error::Of(InvalidRegistries{std::move(text)}); }
+
+// ---- Reading TOML ----
+
+// A table whose keys are taken one by one; those that nobody took are reported.
+class Table {
+ public:
+  Table(const toml::table& table, std::string name) : table_(table), name_(std::move(name)) {}
+
+  const toml::node* Take(std::string_view key) {
+    taken_.emplace_back(key);
+    return table_.get(key);
+  }
+  Status Take(std::string_view key, std::string& to) {
+    if (const toml::node* node = Take(key)) to = TRY(value<std::string>(key, *node, "a string"));
+    return {};
+  }
+  Status Take(std::string_view key, bool& to) {
+    if (const toml::node* node = Take(key)) to = TRY(value<bool>(key, *node, "a boolean"));
+    return {};
+  }
+  Status Take(std::string_view key, std::optional<List>& to) {
+    const toml::node* node = Take(key);
+    if (!node) return {};
+    if (!node->is_array()) return wrong(key, "a list of strings");
+    to.emplace();
+    for (const toml::node& item : *node->as_array()) {
+      to->push_back(TRY(value<std::string>(key, item, "a list of strings")));
+    }
+    return {};
+  }
+  // The tables of an array of tables, or the one table; none when the key is absent.
+  Result<std::vector<Table>> TakeTables(std::string_view key, bool array) {
+    std::vector<Table> tables;
+    const toml::node* node = Take(key);
+    if (!node) return tables;
+    const std::string name = name_ + std::string(key) + ".";
+    if (!array) {
+      if (!node->is_table()) return wrong(key, "a table");
+      tables.emplace_back(*node->as_table(), name);
+      return tables;
+    }
+    if (!node->is_array()) return wrong(key, "an array of tables");
+    for (const toml::node& item : *node->as_array()) {
+      if (!item.is_table()) return wrong(key, "an array of tables");
+      tables.emplace_back(*item.as_table(), name);
+    }
+    return tables;
+  }
+  void Report(List& undecoded) const {
+    for (const auto& [key, node] : table_) {
+      if (std::find(taken_.begin(), taken_.end(), key.str()) == taken_.end())
+        undecoded.push_back(name_ + std::string(key.str()));
+    }
+  }
+  const toml::table& Content() const { return table_; }
+
+ private:
+  Error wrong(std::string_view key, std::string_view expected) const {
+    return Errorf("{}{} must be {}", name_, key, expected);
+  }
+  template <class T>
+  Result<T> value(std::string_view key, const toml::node& node, std::string_view expected) const {
+    const auto found = node.value_exact<T>();
+    if (!found) return wrong(key, expected);
+    return *found;
+  }
+
+  const toml::table& table_;
+  const std::string name_;  // of this table and those around it, with a dot behind each
+  std::vector<std::string> taken_;
+};
+
+Status readEndpoint(Table& table, Endpoint& endpoint) {
+  TRY(table.Take("location", endpoint.Location));
+  TRY(table.Take("insecure", endpoint.Insecure));
+  return table.Take("pull-from-mirror", endpoint.PullFromMirror);
+}
+
+struct Decoded {
+  Configuration v2;
+  std::map<std::string, std::string> aliases;
+  std::string short_name_mode;
+  bool has_v2 = false;
+  std::optional<List> search, insecure, block;  // version 1
+};
+
+Result<Decoded> decode(const toml::table& document, List& undecoded) {
+  Decoded decoded;
+  Configuration& v2 = decoded.v2;
+  Table top(document, "");
+  for (Table& entry : TRY(top.TakeTables("registry", true))) {
+    Registry registry;
+    TRY(entry.Take("prefix", registry.Prefix));
+    TRY(readEndpoint(entry, registry));
+    TRY(entry.Take("blocked", registry.Blocked));
+    TRY(entry.Take("mirror-by-digest-only", registry.MirrorByDigestOnly));
+    for (Table& mirror : TRY(entry.TakeTables("mirror", true))) {
+      TRY(readEndpoint(mirror, registry.Mirrors.emplace_back()));
+      mirror.Report(undecoded);
+    }
+    entry.Report(undecoded);
+    v2.registries.push_back(std::move(registry));
+  }
+  TRY(top.Take("unqualified-search-registries", v2.unqualified_search_registries));
+  TRY(top.Take("credential-helpers", v2.credential_helpers));
+  TRY(top.Take("short-name-mode", decoded.short_name_mode));
+  TRY(top.Take("additional-layer-store-auth-helper", v2.additional_layer_store_auth_helper));
+  for (Table& table : TRY(top.TakeTables("aliases", false))) {
+    for (const auto& [name, node] : table.Content()) {
+      TRY(table.Take(name.str(), decoded.aliases[std::string(name.str())]));
+    }
+  }
+  decoded.has_v2 = document.contains("registry") || document.contains("aliases") ||
+                   v2.unqualified_search_registries || v2.credential_helpers ||
+                   !decoded.short_name_mode.empty() || !v2.additional_layer_store_auth_helper.empty();
+
+  for (Table& v1 : TRY(top.TakeTables("registries", false))) {
+    const std::pair<const char*, std::optional<List>*> lists[] = {
+        {"search", &decoded.search}, {"insecure", &decoded.insecure}, {"block", &decoded.block}};
+    for (const auto& [name, list] : lists) {
+      for (Table& table : TRY(v1.TakeTables(name, false))) {
+        TRY(table.Take("registries", *list));
+        table.Report(undecoded);
+      }
+    }
+    v1.Report(undecoded);
+  }
+  top.Report(undecoded);
+  return decoded;
+}
+
+// ---- Checking and normalising one file ----
+
+Result<std::string> parseLocation(const std::string& text) {
+  std::string location = text;
+  while (location.ends_with('/')) location.pop_back();
+  if (location.starts_with("http://") || location.starts_with("https://"))
+    return invalid(fmt::format("invalid location '{}': URI schemes are not supported", text));
+  return location;
+}
+
+Result<std::vector<Registry>> convertToV2(const Decoded& v1) {
+  std::vector<Registry> registries;
+  const auto entry = [&registries](const std::string& text) -> Result<Registry*> {
+    const std::string location = TRY(parseLocation(text));
+    for (Registry& known : registries) {
+      if (known.Location == location) return &known;
+    }
+    Registry& fresh = registries.emplace_back();
+    fresh.Location = fresh.Prefix = location;
+    return &fresh;
+  };
+  for (const std::string& text : v1.block.value_or(List())) TRY(entry(text))->Blocked = true;
+  for (const std::string& text : v1.insecure.value_or(List())) TRY(entry(text))->Insecure = true;
+  return registries;
+}
+
+Status checkMirror(const Registry& registry, Endpoint& mirror) {
+  mirror.Location = TRY(parseLocation(mirror.Location));
+  if (mirror.Location.empty()) return invalid("invalid condition: mirror location is unset");
+  const std::string& usage = mirror.PullFromMirror;
+  if (registry.MirrorByDigestOnly && !usage.empty()) {
+    return invalid(
+        fmt::format("cannot set mirror usage mirror-by-digest-only for the registry ({}) and "
+                    "pull-from-mirror for per-mirror ({}) "
+                    "at the same time",
+                    Quote(registry.Prefix), Quote(mirror.Location)));
+  }
+  if (!usage.empty() && usage != "all" && usage != "digest-only" && usage != "tag-only") {
+    return invalid(fmt::format("unsupported pull-from-mirror value {} for mirror {}", Quote(usage),
+                               Quote(mirror.Location)));
+  }
+  return {};
+}
+
+Status checkRegistry(Registry& registry) {
+  registry.Location = TRY(parseLocation(registry.Location));
+  if (registry.Prefix.empty()) {
+    if (registry.Location.empty()) return invalid("invalid condition: both location and prefix are unset");
+    registry.Prefix = registry.Location;
+  } else {
+    registry.Prefix = TRY(parseLocation(registry.Prefix));
+    if (registry.Location.empty() && !registry.Prefix.starts_with("*.")) {
+      return invalid(fmt::format("invalid condition: location is unset and prefix is not in the format: {}",
+                                 kSamplePattern));
+    }
+  }
+  if (!registry.PullFromMirror.empty())
+    return Errorf("pull-from-mirror must not be set for a non-mirror registry {}", Quote(registry.Prefix));
+  for (Endpoint& mirror : registry.Mirrors) TRY(checkMirror(registry, mirror));
+  return {};
+}
+
+// Keeps the first of several entries with one prefix.
+void sortByPrefix(std::vector<Registry>& registries) {
+  std::stable_sort(registries.begin(), registries.end(),
+                   [](const Registry& a, const Registry& b) { return a.Prefix < b.Prefix; });
+  registries.erase(std::unique(registries.begin(), registries.end(),
+                               [](const Registry& a, const Registry& b) { return a.Prefix == b.Prefix; }),
+                   registries.end());
+}
+
+Status postProcessRegistries(Configuration& configuration) {
+  std::vector<Registry>& registries = configuration.registries;
+  for (Registry& registry : registries) TRY(checkRegistry(registry));
+
+  std::map<std::string, std::vector<const Registry*>> same_place;
+  const auto place = [](const Registry& r) { return r.Location.empty() ? r.Prefix : r.Location; };
+  for (const Registry& registry : registries) same_place[place(registry)].push_back(&registry);
+  for (const Registry& registry : registries) {
+    for (const Registry* other : same_place[place(registry)]) {
+      const char* conflict = registry.Insecure != other->Insecure ? "insecure"
+                             : registry.Blocked != other->Blocked ? "blocked"
+                                                                  : nullptr;
+      if (conflict) {
+        return invalid(fmt::format("registry '{}' is defined multiple times with conflicting '{}' setting",
+                                   registry.Location, conflict));
+      }
+    }
+  }
+
+  static const std::string whole_domain = "^(?:" + reference::DomainPattern() + ")$";
+  static const regexp::Regexp domain(whole_domain);
+  if (configuration.unqualified_search_registries) {
+    for (std::string& registry : *configuration.unqualified_search_registries) {
+      registry = TRY(parseLocation(registry));
+      if (!domain.MatchString(registry))
+        return invalid("Invalid unqualified-search-registries entry " + Quote(registry));
+    }
+  }
+  sortByPrefix(registries);
+  return {};
+}
+
+Result<ShortNameMode> parseShortNameMode(const std::string& mode) {
+  if (mode.empty()) return ShortNameMode::kInvalid;
+  if (mode == "disabled") return ShortNameMode::kDisabled;
+  if (mode == "permissive") return ShortNameMode::kPermissive;
+  if (mode == "enforcing") return ShortNameMode::kEnforcing;
+  return Errorf("invalid short-name mode: {}", Quote(mode));
+}
+
+bool hasRegistry(const reference::Named& name) {
+  return name.Domain().find_first_of(".:") != std::string::npos || name.Domain() == "localhost";
+}
+
+Status validateShortName(const std::string& name) {
+  const reference::Named parsed = TRY(reference::Parse(name), "cannot parse short name: {}", Quote(name));
+  const char* excess = parsed.Digest()       ? "digest"
+                       : parsed.Tag()        ? "tag"
+                       : hasRegistry(parsed) ? "registry"
+                                             : nullptr;
+  if (excess) return Errorf("invalid short name {}: must not contain {}", Quote(name), excess);
+  return {};
+}
+
+Result<reference::Named> parseShortNameValue(const std::string& alias) {
+  const reference::Named parsed = TRY(reference::Parse(alias), "parsing alias {}", Quote(alias));
+  const char* excess = parsed.Digest() ? "digest" : parsed.Tag() ? "tag" : nullptr;
+  if (excess) return Errorf("invalid alias {}: must not contain {}", Quote(alias), excess);
+  if (!hasRegistry(parsed))
+    return Errorf("invalid alias {}: must contain registry and repository", Quote(alias));
+  return reference::ParseNormalizedNamed(alias);
+}
+
+Status readAliases(const std::map<std::string, std::string>& aliases, const std::string& origin,
+                   Configuration& configuration) {
+  std::vector<Error> errors;
+  for (const auto& [name, value] : aliases) {
+    if (const Status valid = validateShortName(name); !valid) errors.push_back(valid.error());
+    Configuration::Alias alias{{}, origin};
+    if (!value.empty()) {
+      auto named = parseShortNameValue(value);
+      if (!named) errors.push_back(named.error());
+      if (named) alias.value = std::move(*named);
+    }
+    configuration.aliases.insert_or_assign(name, std::move(alias));
+  }
+  if (!errors.empty()) return JoinErrors("", "\n", "", errors);
+  return {};
+}
+
+Result<toml::table> parseFile(const std::string& path) {
+  const std::string text = TRY(ReadFile(path, limits::kConfigurationFile));
+  try {
+    return toml::parse(text, path);
+  } catch (const toml::parse_error& error) {
+    return Errorf("line {}: {}", error.source().begin.line, error.description());
+  }
+}
+
+Result<Configuration> loadConfigFile(const std::string& path, bool force_v2) {
+  LogDebug("Loading registries configuration {}", Quote(path));
+  const toml::table document = TRY(parseFile(path));
+  List undecoded;
+  Decoded decoded = TRY(decode(document, undecoded));
+  if (!undecoded.empty()) LogDebug("Failed to decode keys {} from {}", Literal(undecoded), Quote(path));
+
+  Configuration& configuration = decoded.v2;
+  if (decoded.search || decoded.insecure || decoded.block) {
+    if (force_v2) return invalid("registry must be in v2 format but is in v1");
+    if (decoded.has_v2) {
+      List keys;
+      for (const auto& [key, node] : document) keys.emplace_back(key.str());
+      return invalid("mixing sysregistry v1/v2 is not supported: " + Literal(keys));
+    }
+    configuration.registries = TRY(convertToV2(decoded));
+    configuration.unqualified_search_registries = decoded.search;
+  }
+  TRY(postProcessRegistries(configuration));
+  configuration.unqualified_search_registries_origin = path;
+  configuration.short_name_mode = TRY(parseShortNameMode(decoded.short_name_mode));
+  for (const Registry& registry : configuration.registries) {
+    if (registry.Prefix.starts_with("*.") && registry.Prefix.find_first_of("/@:") != std::string::npos) {
+      return invalid(fmt::format(
+          "Wildcarded prefix should be in the format: {}. Current prefix {} is incorrectly formatted",
+          kSamplePattern, Quote(registry.Prefix)));
+    }
+  }
+  TRY(readAliases(decoded.aliases, path, configuration), "validating short-name aliases");
+  return std::move(configuration);
+}
+
+// ---- Finding and merging the files ----
+
+// The files that apply; any of them may be empty. What is loaded is kept by them.
+struct Paths {
+  std::string config, config_directory, user_config_directory;
+  auto operator<=>(const Paths&) const = default;
+};
+
+Paths pathsFor(const SystemContext& sys) {
+  const std::string user = path::Join(storage::unshare::HomeDir().value_or(""), ".config/vantor");
+  const std::string user_file = path::Join(user, kMainFile), user_drop_ins = path::Join(user, kDropIns);
+  const std::string& explicit_drop_ins = sys.SystemRegistriesConfDirPath;
+  const auto system = [&sys](std::string_view name) {
+    return path::Join(sys.RootForImplicitAbsolutePaths, "/etc/vantor", name);
+  };
+  std::string config = sys.SystemRegistriesConfPath;
+  if (config.empty() && Exists(user_file))
+    return explicit_drop_ins.empty() ? Paths{user_file, "", user_drop_ins}
+                                     : Paths{user_file, explicit_drop_ins, ""};
+  if (config.empty()) config = system(kMainFile);
+  return explicit_drop_ins.empty() ? Paths{config, system(kDropIns), user_drop_ins}
+                                   : Paths{config, explicit_drop_ins, ""};
+}
+
+Result<List> dropInConfigs(const Paths& paths) {
+  List files;
+  for (const std::string& directory : {paths.config_directory, paths.user_config_directory}) {
+    if (directory.empty()) continue;
+    const auto entries = ReadDirectory(directory);
+    if (!entries && IsNotExist(entries.error())) continue;
+    if (!entries) return Errorf("reading registries.conf.d: {}", Wrap(entries.error()));
+    for (const DirectoryEntry& entry : *entries) {
+      if (entry.type != DT_DIR && entry.name.ends_with(".conf"))
+        files.push_back(path::Join(directory, entry.name));
+    }
+  }
+  return files;
+}
+
+void merge(Configuration& all, Configuration&& drop_in) {
+  // The later entry replaces the whole earlier one, so it must stand in front.
+  drop_in.registries.insert(drop_in.registries.end(), std::make_move_iterator(all.registries.begin()),
+                            std::make_move_iterator(all.registries.end()));
+  all.registries = std::move(drop_in.registries);
+  sortByPrefix(all.registries);
+  if (drop_in.unqualified_search_registries) {
+    all.unqualified_search_registries = std::move(drop_in.unqualified_search_registries);
+    all.unqualified_search_registries_origin = drop_in.unqualified_search_registries_origin;
+  }
+  if (drop_in.credential_helpers) all.credential_helpers = std::move(drop_in.credential_helpers);
+  if (drop_in.short_name_mode != ShortNameMode::kInvalid) all.short_name_mode = drop_in.short_name_mode;
+  if (!drop_in.additional_layer_store_auth_helper.empty())
+    all.additional_layer_store_auth_helper = drop_in.additional_layer_store_auth_helper;
+  for (auto& [name, alias] : drop_in.aliases) all.aliases.insert_or_assign(name, std::move(alias));
+}
+
+Result<Configuration> load(const SystemContext& sys, const Paths& paths) {
+  Configuration all;
+  auto main = loadConfigFile(paths.config, false);
+  if (main)
+    all = std::move(*main);
+  else if (!IsNotExist(main.error()) || !sys.SystemRegistriesConfPath.empty())
+    return Errorf("loading registries configuration {}: {}", Quote(paths.config), Wrap(main.error()));
+  for (const std::string& file : TRY(dropInConfigs(paths))) {
+    merge(all, TRY(loadConfigFile(file, true), "loading drop-in registries configuration {}", Quote(file)));
+  }
+  if (all.short_name_mode == ShortNameMode::kInvalid) all.short_name_mode = ShortNameMode::kPermissive;
+  if (!all.credential_helpers || all.credential_helpers->empty())
+    all.credential_helpers = List{std::string(kAuthFileHelper)};
+  return all;
+}
+
+Result<std::shared_ptr<const Configuration>> getConfig(const SystemContext& sys) {
+  static std::mutex mutex;
+  static auto* loaded = new std::map<Paths, std::shared_ptr<const Configuration>>;
+  const Paths paths = pathsFor(sys);
+  std::lock_guard lock(mutex);
+  auto& known = (*loaded)[paths];
+  if (!known) known = std::make_shared<const Configuration>(TRY(load(sys, paths)));
+  return known;
+}
+
+// ---- Matching ----
+
+bool endsName(std::string_view name, size_t at) {
+  return at == name.size() || name[at] == '/' || name[at] == ':' || name[at] == '@';
+}
+
+// How much of the name the prefix stands for; absent when it doesn't match.
+std::optional<size_t> refMatchingPrefix(std::string_view name, std::string_view prefix) {
+  size_t end = prefix.size();
+  if (prefix.starts_with("*.")) {
+    const std::string_view domain = prefix.substr(1);
+    const size_t found = name.find(domain);
+    if (found == name.npos || name.substr(0, found).find('/') != name.npos) return {};
+    end = found + domain.size();
+  } else if (!name.starts_with(prefix)) {
+    return {};
+  }
+  if (!endsName(name, end)) return {};
+  return end;
+}
+
+Result<reference::Named> rewriteReference(const Endpoint& endpoint, const reference::Named& ref,
+                                          const std::string& prefix) {
+  const std::string text = ref.String();
+  const auto matched = refMatchingPrefix(text, prefix);
+  if (!matched) return Errorf("invalid prefix '{}' for reference '{}'", prefix, text);
+  if (endpoint.Location.empty()) {
+    if (prefix.starts_with("*.")) return ref;
+    return Errorf("invalid prefix '{}' for empty location, should be in the format: {}", prefix,
+                  kSamplePattern);
+  }
+  return TRY(reference::ParseNamed(endpoint.Location + text.substr(*matched)), "rewriting reference");
+}
+
+}  // namespace
+
+Result<std::vector<PullSource>> Registry::PullSourcesFromReference(const reference::Named& ref) const {
+  const bool digested = ref.Digest().has_value();
+  std::vector<PullSource> sources;
+  for (const Endpoint& mirror : Mirrors) {
+    if (!digested && (MirrorByDigestOnly || mirror.PullFromMirror == "digest-only")) continue;
+    if (digested && mirror.PullFromMirror == "tag-only") continue;
+    sources.push_back({mirror, TRY(rewriteReference(mirror, ref, Prefix))});
+  }
+  sources.push_back({*this, TRY(rewriteReference(*this, ref, Prefix))});
+  return sources;
+}
+
+Result<std::optional<Registry>> FindRegistry(const SystemContext& sys, std::string_view name) {
+  const auto configuration = TRY(getConfig(sys));
+  const Registry* best = nullptr;
+  for (const Registry& registry : configuration->registries) {
+    if (refMatchingPrefix(name, registry.Prefix) && (!best || registry.Prefix.size() > best->Prefix.size()))
+      best = &registry;
+  }
+  if (!best) return std::nullopt;
+  return *best;
+}
+
+Result<SearchRegistries> UnqualifiedSearchRegistriesWithOrigin(const SystemContext& sys) {
+  const auto configuration = TRY(getConfig(sys));
+  return SearchRegistries{configuration->unqualified_search_registries.value_or(List()),
+                          configuration->unqualified_search_registries_origin};
+}
+
+Result<std::vector<std::string>> UnqualifiedSearchRegistries(const SystemContext& sys) {
+  return TRY(UnqualifiedSearchRegistriesWithOrigin(sys)).Registries;
+}
+
+Result<std::vector<std::string>> CredentialHelpers(const SystemContext& sys) {
+  return *TRY(getConfig(sys))->credential_helpers;
+}
+
+Result<std::string> AdditionalLayerStoreAuthHelper(const SystemContext& sys) {
+  return TRY(getConfig(sys))->additional_layer_store_auth_helper;
+}
+
+std::string ConfigPath(const SystemContext& sys) { return pathsFor(sys).config; }
+std::string ConfigDirPath(const SystemContext& sys) {
+  const Paths paths = pathsFor(sys);
+  return paths.user_config_directory.empty() ? paths.config_directory : paths.user_config_directory;
+}
+
+}  // namespace sysregistries
