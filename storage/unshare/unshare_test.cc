@@ -40,7 +40,7 @@ void printSurroundings(int argc, char** argv) {
   text += fmt::format("rootless {}\n", IsRootless());
   char gift[10] = "";
   if (read(3, gift, sizeof gift - 1) > 0) text += std::string("given ") + gift + "\n";
-  if (std::getenv("_VANTOR_ROOTLESS_UID"))
+  if (geteuid() == 0 && std::getenv("_VANTOR_ROOTLESS_UID"))
     MaybeReexecUsingUserNamespace(true);  // it is there: returns at once
   static_cast<void>(WriteAll(STDOUT_FILENO, text));
   _exit(3);
