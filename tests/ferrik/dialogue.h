@@ -2,6 +2,7 @@
 #pragma once
 
 #include <fcntl.h>
+#include <poll.h>
 #include <pty.h>
 #include <termios.h>
 #include <unistd.h>
@@ -27,6 +28,9 @@ class Dialogue {
   }
   void Await(const std::string& text) {
     while (screen.find(text) == screen.npos) {
+      pollfd ready[] = {{master_.Get(), POLLIN, 0}, {process_->Handle(), POLLIN, 0}};
+      poll(ready, 2, -1);
+      ASSERT_TRUE(ready[0].revents) << "it ended without \"" << text << "\":\n" << screen;
       char buffer[4096];
       const ssize_t n = read(master_.Get(), buffer, sizeof buffer);
       ASSERT_GT(n, 0) << screen;
