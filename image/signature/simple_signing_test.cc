@@ -309,7 +309,7 @@ TEST_F(SimpleSignatures, EndsWithItsContext) {
 
   // Nobody answers the question for the passphrase.
   gpg_->home.Run(R"(
-    printf '#!/bin/bash\necho OK\nexec cat >/dev/null\n' >pinentry
+    printf '#!/bin/bash\necho OK\nwhile read; do :; done\n' >pinentry
     chmod +x pinentry
     echo "pinentry-program $PWD/pinentry" >home/gpg-agent.conf
     gpgconf --kill gpg-agent)");
