@@ -189,6 +189,40 @@ TEST_F(MainFlow, FailuresGoBackToTheFirmware) {
   EXPECT_EQ(Run(), EFI_INVALID_PARAMETER);
 }
 
+TEST_F(MainFlow, ApplicationBringsItsOwnBootParameters) {
+  constexpr efi_guid kLoadedImage{
+      0x5b1b31a1, 0x9562, 0x11d2, {0x8e, 0x3f, 0x00, 0xa0, 0xc9, 0x69, 0x72, 0x3b}};
+  const auto enter = [&](uint64_t image) -> std::optional<efi_status> {
+    try {
+      efi_image_entry(image, stub_system_table);
+    } catch (const Quit& quit) {
+      return quit.status;
+    } catch (const Halted&) {
+    }
+    return {};
+  };
+  EXPECT_EQ(enter(1), EFI_UNSUPPORTED);
+  EXPECT_EQ(firmware.TakeConsole(), "EFI stub: ERROR: Failed to get handle for LOADED_IMAGE_PROTOCOL\n");
+
+  const char16_t text[] = u"nokaslr one";
+  uint64_t loaded_image[9] = {0, 0, 0, 0, 0, 0, sizeof(text), reinterpret_cast<uint64_t>(text)};
+  const uint64_t image = firmware.Publish(kLoadedImage, loaded_image);
+  firmware.failures = {{"AllocatePool", EFI_OUT_OF_RESOURCES}};
+  EXPECT_EQ(enter(image),
+            EFI_OUT_OF_RESOURCES);  // without a command line there is no boot, and that is no success
+  firmware.failures.clear();
+
+  EXPECT_EQ(enter(image), std::nullopt);
+  ASSERT_TRUE(firmware.exited);
+  const auto& own = *reinterpret_cast<boot_params*>(calls.back().second);
+  EXPECT_EQ(reinterpret_cast<uint64_t>(&own) % kPage, 0u);
+  EXPECT_EQ(own.hdr.type_of_loader, 0x21);
+  EXPECT_EQ(own.hdr.vid_mode, 0xffff);
+  EXPECT_EQ(own.hdr.root_flags, 1);
+  EXPECT_STREQ(reinterpret_cast<char*>(command_line_address()), "nokaslr one");
+  efi_loaded_image = 0;
+}
+
 // Once ExitBootServices was called the firmware can neither print nor be returned to.
 TEST_F(MainFlow, LateFailuresUseTheStubsOwnConsole) {
   firmware.exit_results = {kErrorStatus};

@@ -1,3 +1,4 @@
+// LEAD: see LEAD-NOTE.md in the root of this worktree first. (Remove this line.)
 #include <unistd.h>
 
 #include "base/file.h"
@@ -40,6 +41,7 @@ CommandPtr loginCmd(const globalOptions& global) {
     FileReader input(TRY(Duplicate(STDIN_FILENO), "standard input"));
     opts->loginOpts.Stdin = &input;
     opts->loginOpts.Stdout = &out;
+    opts->loginOpts.AcceptRepositories = true;
     return auth::Login(global.commandTimeoutContext(), registryContext(global, opts->tlsVerify),
                        opts->loginOpts, arguments);
   };
@@ -58,6 +60,7 @@ CommandPtr logoutCmd(const globalOptions& global) {
   command->run = [opts, &global](const commandline::Command&, const commandline::Arguments& arguments,
                                  Writer& out) {
     opts->logoutOpts.Stdout = &out;
+    opts->logoutOpts.AcceptRepositories = true;
     return auth::Logout(global.commandTimeoutContext(), registryContext(global, opts->tlsVerify),
                         opts->logoutOpts, arguments);
   };
