@@ -99,7 +99,11 @@ Result<gpgme_error_t> run(const Context& ctx, gpgme_ctx_t gpg, Operation operati
   bool done = false;
   Task watcher([&]() -> Status {
     std::unique_lock lock(mutex);
-    if (!ctx.Wait(changed, lock, [&] { return done; })) gpgme_cancel_async(gpg);
+    if (ctx.Wait(changed, lock, [&] { return done; })) return {};
+    // More than once: an operation that is just about to begin forgets it.
+    do {
+      gpgme_cancel_async(gpg);
+    } while (!changed.wait_for(lock, std::chrono::milliseconds(100), [&] { return done; }));
     return {};
   });
   const gpgme_error_t error = operation();

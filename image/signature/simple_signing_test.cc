@@ -9,6 +9,7 @@
 #include "image/signature/image_testing.h"
 #include "image/signature/policy_context.h"
 #include "image/signature/policy_types.h"
+#include "image/signature/signer.h"
 #include "tests/scratch.h"
 
 namespace signature {
@@ -200,6 +201,10 @@ TEST_F(SimpleSignatures, KeysOfAPolicy) {
       NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":"GPGKeys","keyPaths":[]}]})");
   TestImage image(kName, kManifest, {::SimpleSigning{good}});
   EXPECT_EQ(Why(NewPolicyContext(*policy)->IsRunningImageAllowed({}, image)), "No public keys imported");
+  const auto inline_key =
+      NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":"GPGKeys","keyData":")" +
+                         Base64(gpg_->home.Read("plain.asc")) + "\"}]}");
+  EXPECT_EQ(Why(NewPolicyContext(*inline_key)->IsRunningImageAllowed({}, image)), "");
 }
 
 TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
@@ -247,6 +252,22 @@ TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
   gpg_->home.Run("gpgconf --kill gpg-agent");  // it remembers passphrases
   EXPECT_NE(sign(gpg_->Fingerprint("locked"), "wrong"), "");
   EXPECT_EQ(sign(gpg_->Fingerprint("locked"), "secret"), "");
+}
+
+TEST_F(SimpleSignatures, ByTheSignerOfACopy) {
+  const std::string key = gpg_->Fingerprint("plain");
+  EXPECT_EQ(Why(NewSimpleSigner("", Secret())), "no key identity provided for simple signing");
+  EXPECT_EQ(Why(NewSimpleSigner(key, Secret("a\n"))), "invalid passphrase: must not contain a line break");
+  const auto signer = NewSimpleSigner(key, Secret());
+  ASSERT_TRUE(signer) << Why(signer);
+  const auto sign = [&](const std::string& name) {
+    return (*signer)->SignImageManifest({}, kManifest, *reference::ParseNormalizedNamed(name));
+  };
+  const auto signature = sign(kName);
+  ASSERT_TRUE(signature) << Why(signature);
+  EXPECT_EQ(Why(Ask({std::get<SimpleSigning>(*signature).untrusted_signature})), "");
+  EXPECT_EQ(Why(sign("busybox")),
+            "reference docker.io/library/busybox can’t be signed, it has neither a tag nor a digest");
 }
 
 TEST_F(SimpleSignatures, WhatAnUnknownMessageClaims) {

@@ -1,54 +1,15 @@
 // login and logout.
-#include <fcntl.h>
 #include <gmock/gmock.h>
-#include <pty.h>
 #include <signal.h>
-#include <termios.h>
 
 #include "base/http_server_testing.h"
 #include "base/text.h"
 #include "image/docker/registry_testing.h"
-#include "tests/ferrik/ferrik.h"
+#include "tests/ferrik/dialogue.h"
 
 namespace {
 
 using testing::HasSubstr;
-
-// The program at a terminal: what it prints is awaited, what the user types is sent.
-class Dialogue {
- public:
-  Dialogue(const Ferrik& ferrik, const std::vector<std::string>& arguments) {
-    int master, terminal;
-    EXPECT_EQ(openpty(&master, &terminal, nullptr, nullptr, nullptr), 0);
-    master_ = Fd(master), terminal_ = Fd(terminal);
-    fcntl(master, F_SETFD, FD_CLOEXEC);
-    fcntl(terminal, F_SETFD, FD_CLOEXEC);
-    ProcessCommand command = ferrik.Command(arguments);
-    command.in = command.out = command.err = terminal;
-    process_ = std::make_unique<Process>(Process::Start(command).value());
-  }
-  void Await(const std::string& text) {
-    while (screen.find(text) == screen.npos) {
-      char buffer[4096];
-      const ssize_t n = read(master_.Get(), buffer, sizeof buffer);
-      ASSERT_GT(n, 0) << screen;
-      screen.append(buffer, static_cast<size_t>(n));
-    }
-  }
-  void Type(const std::string& line) { ASSERT_TRUE(WriteAll(master_.Get(), line)); }
-  Process& Program() { return *process_; }
-  bool Echoes() const {
-    termios settings;
-    tcgetattr(terminal_.Get(), &settings);
-    return settings.c_lflag & ECHO;
-  }
-
-  std::string screen;
-
- private:
-  Fd master_, terminal_;
-  std::unique_ptr<Process> process_;
-};
 
 TEST(Login, StoresWhatTheRegistryAccepts) {
   const docker::TestRegistry registry({.access = docker::TestRegistry::kPassword});

@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "image/docker/registry_testing.h"
-#include "tests/ferrik/ferrik.h"
+#include "tests/ferrik/dialogue.h"
 
 namespace {
 
@@ -96,6 +96,121 @@ TEST_F(Sync, FollowsAFile) {
       ferrik.Failure(Arguments({"--src=yaml", "--dest=dir", "sources.yaml", "again"}));
   EXPECT_THAT(failure,
               testing::StartsWith("2 \"Error copying ref \\\"docker://" + host + "/app:nosuch\\\": "));
+}
+
+// What is typed is compared with cleaned paths.
+TEST_F(Sync, NamesDestinations) {
+  ferrik.home.Run(
+      "mkdir -p a/b/c a/b/d/e one; touch a/b/c/manifest.json a/b/d/e/manifest.json one/manifest.json");
+  const std::string tree = ferrik.home.Path("a/b"), digest = "@" + kHelloDigest;
+  const struct {
+    std::vector<std::string> arguments;
+    std::string want;
+  } cases[] = {
+      {{"--src=dir", tree}, "reg.test/x/c:latest reg.test/x/e:latest"},
+      {{"--src=dir", "--scoped", tree}, "reg.test/x/c:latest reg.test/x/d/e:latest"},
+      {{"--src=dir", "--scoped", tree + "/"}, "reg.test/x/c:latest reg.test/x/d/e:latest"},
+      {{"--src=dir", "--scoped", "a/b"}, "reg.test/x/c:latest reg.test/x/d/e:latest"},
+      {{"--src=dir", "--scoped", "./a"}, "reg.test/x/a/b/c:latest reg.test/x/a/b/d/e:latest"},
+      {{"--src=dir", "--scoped", ferrik.home.Path("one")}, "reg.test/x/one:latest"},
+      {{"--src=dir", "--scoped", ferrik.home.Path("one/")},
+       "reg.test/x" + ferrik.home.Path("one") + ":latest"},
+      {{"--src=docker", "ns/app:1.0"}, "reg.test/x/app:1.0"},
+      {{"--src=docker", "--append-suffix=-m", "ns/app:1.0"}, "reg.test/x/app:1.0-m"},
+      {{"--src=docker", "--scoped", "ns/app:1.0"}, "reg.test/x/docker.io/ns/app:1.0"},
+      {{"--src=docker", "--scoped", "busybox" + digest}, "reg.test/x/docker.io/library/busybox" + digest},
+      {{"--src=docker", "--append-suffix=-m", "--keep-going", "busybox" + digest},
+       "invalid reference format"},
+  };
+  for (const auto& c : cases) {
+    std::vector<std::string> arguments = {"sync", "--dest=docker", "--dry-run"};
+    arguments.insert(arguments.end(), c.arguments.begin(), c.arguments.end());
+    arguments.push_back("reg.test//x/");
+    const auto run = ferrik.Run(arguments);
+    std::vector<std::string> names;
+    for (const std::string& line : Split(run.err, "\n")) {
+      const CutResult to = Cut(line, " to=");
+      if (to.found) names.push_back(ReplaceAll(ReplaceAll(std::string(to.after), "docker://", ""), "\"", ""));
+    }
+    if (run.status == 0)
+      EXPECT_EQ(Join(names, " "), c.want) << run.err;
+    else
+      EXPECT_THAT(run.err, HasSubstr(c.want));
+  }
+}
+
+// The file's access settings replace those of the options, and what it leaves out does not.
+TEST_F(Sync, LogsInAsTheFileSays) {
+  const docker::TestRegistry locked({.access = docker::TestRegistry::kPassword, .tls = true});
+  const std::string to = "docker://" + locked.Host() + "/app:v1";
+  ferrik.Output({"copy", "-q", "--dest-tls-verify=false", "--dest-creds=user:pass:word", kHello, to});
+  const std::string good = "credentials: {username: user, password: 'pass:word'}",
+                    bad = "credentials: {username: user, password: wrong}";
+  const struct {
+    std::string settings, option;
+    size_t want;
+  } cases[] = {
+      {"tls-verify: false, " + good, "--src-creds=user:wrong", 1},
+      {"tls-verify: false", "--src-creds=user:pass:word", 1},
+      {"tls-verify: false, " + bad, "--src-creds=user:pass:word", 0},
+      {"tls-verify: true, " + good, "--src-tls-verify=false", 0},
+      {good, "--src-tls-verify=false", 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.settings + " " + c.option);
+    ferrik.home.Write("sources.yaml",
+                      fmt::format("\"{}\": {{images: {{app: []}}, {}}}", locked.Host(), c.settings));
+    const auto run = ferrik.Run({"sync", "--src=yaml", "--dest=dir", "--dry-run", c.option, "sources.yaml",
+                                 fmt::format("to {}", &c - cases)});
+    EXPECT_EQ(run.status, 0);
+    EXPECT_THAT(run.err, HasSubstr(fmt::format("Would have synced {0} images from {0} sources", c.want)));
+  }
+}
+
+TEST_F(Sync, StopsWaitingInTime) {
+  http::TestServer stalled;
+  stalled.On("GET /v2/", {{.status = 200}});
+  stalled.On("GET /v2/app/tags/list", {{.body = "{", .cut = 0, .then = http::Then::kStall}});
+  EXPECT_THAT(ferrik.Failure({"--command-timeout=500ms", "sync", "--src-tls-verify=false", "--src=docker",
+                              "--dest=dir", stalled.Host() + "/app", "out"}),
+              testing::AllOf(HasSubstr("Error determining repository tags for repo"),
+                             HasSubstr("context deadline exceeded")));
+}
+
+// The passphrase that is typed is for the key that it was asked for; GnuPG asks for its own.
+TEST_F(Sync, SignsWithTwoLockedKeys) {
+  ferrik.home.Write("pinentry", R"(#!/bin/bash
+echo OK
+while read -r command _; do
+  [ "$command" = GETPIN ] && echo "D of gnupg"
+  echo OK
+done
+)");
+  const std::string fingerprint = ferrik.home.Run(R"(
+      export GNUPGHOME=$PWD/.gnupg; mkdir -m 700 .gnupg; chmod +x pinentry
+      echo "pinentry-program $PWD/pinentry" > .gnupg/gpg-agent.conf
+      gpg -q --batch --pinentry-mode loopback --passphrase 'of gnupg' --quick-gen-key me ed25519 sign never
+      gpgconf --kill all
+      gpg --with-colons -k me 2>/dev/null | awk -F: '/^fpr/ {printf "%s", $10; exit}')");
+  ferrik.home.Write("passphrase", "of sigstore\n");
+  ferrik.Output({"generate-sigstore-key", "--output-prefix=key", "--passphrase-file=passphrase"});
+  ferrik.home.Run("mkdir registries.d");
+  ferrik.home.Write("registries.d/default.yaml",
+                    "default-docker: {use-sigstore-attachments: true, lookaside: 'file://" +
+                        ferrik.home.Path("signatures") + "'}");
+  Push("ns/app:v1");
+  Dialogue sync(ferrik, Arguments({"--registries.d=registries.d", "--src=docker", "--dest=docker",
+                                   "--sign-by=" + fingerprint, "--sign-by-sigstore-private-key=key.private",
+                                   host + "/ns/app:v1", host + "/signed"}));
+  sync.Await("Passphrase for key key.private: ");
+  sync.Type("of sigstore\n");
+  sync.Await("Synced 1 images from 1 sources");
+  EXPECT_TRUE(sync.Program().Wait());
+  EXPECT_NE(ferrik.home.Run("find signatures -name signature-1"), "");
+  const std::string tags =
+      ferrik.Output({"list-tags", "--tls-verify=false", "docker://" + host + "/signed/app"});
+  EXPECT_THAT(tags, HasSubstr(".sig\""));
+  ferrik.home.Run("GNUPGHOME=$PWD/.gnupg gpgconf --kill all");
 }
 
 TEST_F(Sync, SaysWhatIsWrong) {
