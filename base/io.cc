@@ -211,13 +211,20 @@ struct Ring {
   Ring(const Context& context, size_t capacity)
       : ctx(context), data(std::make_unique_for_overwrite<char[]>(capacity)), size(capacity) {}
 
+  size_t Held() const { return static_cast<size_t>(written - taken); }
+  size_t Free() const { return size - Held(); }
+
   Context ctx;
   std::mutex mutex;
   std::condition_variable_any changed;
   std::unique_ptr<char[]> data;
   size_t size;
   uint64_t written = 0, taken = 0;  // the ring holds the bytes from `taken` to `written`
-  bool ended = false;               // the writer is done; `writer_error` says how
+  // Each side wakes the other only when that waits and has enough to do: a wake-up for every piece would cost
+  // more than the copying.
+  bool reader_waits = false;
+  size_t wanted = 0;   // the free space that a waiting writer wants; 0: none waits
+  bool ended = false;  // the writer is done; `writer_error` says how
   bool reader_gone = false;
   std::vector<Error> writer_error, reader_error;  // none or one
 };
@@ -231,20 +238,24 @@ class RingReader : public PipeReader {
     Ring& r = *ring_;
     std::unique_lock lock(r.mutex);
     if (r.reader_gone) return r.reader_error[0];
-    TRY(r.ctx.Wait(r.changed, lock, [&] { return r.written > r.taken || r.ended; }));
+    r.reader_waits = true;
+    Status status = r.ctx.Wait(r.changed, lock, [&] { return r.Held() > 0 || r.ended; });
+    r.reader_waits = false;
+    TRY(status);
     if (r.written == r.taken) {
       if (!r.writer_error.empty()) return r.writer_error[0];
       return 0;
     }
     const size_t start = r.taken % r.size;
-    const size_t n = std::min({buffer.size(), static_cast<size_t>(r.written - r.taken), r.size - start});
+    const size_t n = std::min({buffer.size(), r.Held(), r.size - start});
     // The writer never touches what lies between `taken` and `written`, so the copy needs no lock.
     lock.unlock();
     std::memcpy(buffer.data(), r.data.get() + start, n);
     lock.lock();
     r.taken += n;
+    const bool wake = r.wanted > 0 && r.Free() >= r.wanted;
     lock.unlock();
-    r.changed.notify_all();
+    if (wake) r.changed.notify_all();
     return n;
   }
 
@@ -271,19 +282,23 @@ class RingWriter : public PipeWriter {
     Ring& r = *ring_;
     while (!data.empty()) {
       std::unique_lock lock(r.mutex);
-      TRY(r.ctx.Wait(r.changed, lock,
-                     [&] { return r.reader_gone || r.ended || r.written - r.taken < r.size; }));
+      if (r.Free() == 0) r.wanted = std::min(data.size(), r.size / 2);
+      Status status = r.ctx.Wait(r.changed, lock, [&] {
+        return r.reader_gone || r.ended || r.Free() >= std::max<size_t>(r.wanted, 1);
+      });
+      r.wanted = 0;
+      TRY(status);
       if (r.reader_gone) return r.reader_error[0];
       if (r.ended) return ErrClosedPipe;
       const size_t start = r.written % r.size;
-      const size_t n =
-          std::min({data.size(), r.size - static_cast<size_t>(r.written - r.taken), r.size - start});
+      const size_t n = std::min({data.size(), r.Free(), r.size - start});
       lock.unlock();
       std::memcpy(r.data.get() + start, data.data(), n);
       lock.lock();
       r.written += n;
+      const bool wake = r.reader_waits;
       lock.unlock();
-      r.changed.notify_all();
+      if (wake) r.changed.notify_all();
       data.remove_prefix(n);
     }
     return {};

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
@@ -14,9 +15,11 @@
 #include <vector>
 
 #include "base/file.h"
+#include "base/http_server_testing.h"
 #include "base/process.h"
 #include "image/copy/copy.h"
 #include "image/directory/directory.h"
+#include "image/docker/docker.h"
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci.h"
 #include "image/oci/layout/layout.h"
@@ -27,6 +30,12 @@ template <class T>
 T check(Result<T> result) {
   if (result) return std::move(result).Take();
   fprintf(stderr, "%s\n", result.error().Message().c_str());
+  exit(1);
+}
+
+void check(const Status& status) {
+  if (status) return;
+  fprintf(stderr, "%s\n", status.error().Message().c_str());
   exit(1);
 }
 
@@ -59,11 +68,34 @@ Measured measure(const std::function<void()>& work) {
   return {std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count(), usage.ru_maxrss};
 }
 
-void copyImage(const ImageReference& to, const ImageReference& from, const std::string& work) {
+void copyImage(const ImageReference& to, const ImageReference& from, const std::string& work,
+               copy::Options options = {}) {
   AcceptAnything policy;
-  copy::Options options;
-  options.DestinationCtx.BlobInfoCacheDir = work;
+  SystemContext sys;  // reads none of this machine's own settings
+  sys.BlobInfoCacheDir = sys.RegistriesDirPath = sys.SystemRegistriesConfDirPath = work + "/none";
+  sys.SystemRegistriesConfPath = work + "/registries.conf";
+  sys.AuthFilePath = work + "/auth.json";
+  sys.DockerInsecureSkipTLSVerify = OptionalBool::kYes;
+  options.SourceCtx = options.DestinationCtx = sys;
   check(copy::Image({}, policy, to, from, options));
+}
+
+// A registry on loopback. Returns its address once it answers.
+std::string startRegistry(std::unique_ptr<Process>& process, const std::string& work) {
+  const std::string host = http::TestServer().Host();
+  check(AtomicWriteFile(work + "/registries.conf", "", 0600));
+  check(AtomicWriteFile(work + "/registry.yml",
+                        fmt::format("version: 0.1\nlog: {{level: error, accesslog: {{disabled: true}}}}\n"
+                                    "storage: {{filesystem: {{rootdirectory: {}/registry}}}}\n"
+                                    "http: {{addr: {}, secret: x}}\n",
+                                    work, host),
+                        0600));
+  process = std::make_unique<Process>(
+      check(Process::Start({.program = "docker-registry",
+                            .arguments = {"docker-registry", "serve", work + "/registry.yml"},
+                            .death_signal = SIGKILL})));
+  shell("curl -s --retry 50 --retry-connrefused --retry-delay 1 http://" + host + "/v2/ >/dev/null");
+  return host;
 }
 
 int64_t sizeOf(const std::string& directory) {
@@ -129,4 +161,19 @@ int main(int argc, char** argv) {
   report("ferrik, directory to directory",
          measure([&] { copyImage(*check(directory::NewReference(work + "/copy")), *image, work); }),
          work + "/copy");
+
+  std::unique_ptr<Process> registry;
+  const std::string host = startRegistry(registry, work);
+  const auto remote = check(docker::NewReference(check(reference::ParseNormalizedNamed(host + "/x:v1"))));
+  measure([&] { copyImage(*remote, *image, work, {.PreserveDigests = true}); });
+  report("curl, with sha256sum", measure([&] {
+           shell("mkdir " + work + "/curl; cd " + work +
+                 "/image; for l in $(find . -size +1M -printf '%f '); do (curl -s http://" + host +
+                 "/v2/x/blobs/sha256:$l | tee " + work + "/curl/$l | sha256sum >/dev/null; sync " + work +
+                 "/curl/$l) & done; wait");
+         }),
+         work + "/curl");
+  report("ferrik, registry to directory",
+         measure([&] { copyImage(*check(directory::NewReference(work + "/pulled")), *remote, work); }),
+         work + "/pulled");
 }

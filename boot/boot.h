@@ -17,7 +17,7 @@ extern "C" {
 
 // ---- The image, as linked and as made by mkpayload ----------------------------------------------
 
-extern const uint8_t image_start[];      // offset 0: boot_entry_32
+extern const uint8_t image_start[];                 // offset 0: boot_entry_32
 extern uint8_t zero_area_start[], zero_area_end[];  // cleared; all in front of it is copied with the image
 extern const uint8_t image_end[];
 extern uint8_t page_table_area[0x20000];

@@ -68,7 +68,7 @@ struct MainFlow : testing::Test {
     opt_nokaslr = opt_no5lvl = false;
     stub_console_level = 7;
     serial_base_port = 0;
-    stub_heap_base = 0;
+    stub_heap_base = cbit_mask = 0;
     while (heap_live_count > 0) heap_free(nullptr);  // a fatal error leaves the heap in use
     boot_cpu = {};
   }
@@ -189,6 +189,40 @@ TEST_F(MainFlow, FailuresGoBackToTheFirmware) {
   EXPECT_EQ(Run(), EFI_INVALID_PARAMETER);
 }
 
+TEST_F(MainFlow, ApplicationBringsItsOwnBootParameters) {
+  constexpr efi_guid kLoadedImage{
+      0x5b1b31a1, 0x9562, 0x11d2, {0x8e, 0x3f, 0x00, 0xa0, 0xc9, 0x69, 0x72, 0x3b}};
+  const auto enter = [&](uint64_t image) -> std::optional<efi_status> {
+    try {
+      efi_image_entry(image, stub_system_table);
+    } catch (const Quit& quit) {
+      return quit.status;
+    } catch (const Halted&) {
+    }
+    return {};
+  };
+  EXPECT_EQ(enter(1), EFI_UNSUPPORTED);
+  EXPECT_EQ(firmware.TakeConsole(), "EFI stub: ERROR: Failed to get handle for LOADED_IMAGE_PROTOCOL\n");
+
+  const char16_t text[] = u"nokaslr one";
+  uint64_t loaded_image[9] = {0, 0, 0, 0, 0, 0, sizeof(text), reinterpret_cast<uint64_t>(text)};
+  const uint64_t image = firmware.Publish(kLoadedImage, loaded_image);
+  firmware.failures = {{"AllocatePool", EFI_OUT_OF_RESOURCES}};
+  EXPECT_EQ(enter(image),
+            EFI_OUT_OF_RESOURCES);  // without a command line there is no boot, and that is no success
+  firmware.failures.clear();
+
+  EXPECT_EQ(enter(image), std::nullopt);
+  ASSERT_TRUE(firmware.exited);
+  const auto& own = *reinterpret_cast<boot_params*>(calls.back().second);
+  EXPECT_EQ(reinterpret_cast<uint64_t>(&own) % kPage, 0u);
+  EXPECT_EQ(own.hdr.type_of_loader, 0x21);
+  EXPECT_EQ(own.hdr.vid_mode, 0xffff);
+  EXPECT_EQ(own.hdr.root_flags, 1);
+  EXPECT_STREQ(reinterpret_cast<char*>(command_line_address()), "nokaslr one");
+  efi_loaded_image = 0;
+}
+
 // Once ExitBootServices was called the firmware can neither print nor be returned to.
 TEST_F(MainFlow, LateFailuresUseTheStubsOwnConsole) {
   firmware.exit_results = {kErrorStatus};
@@ -196,6 +230,13 @@ TEST_F(MainFlow, LateFailuresUseTheStubsOwnConsole) {
   EXPECT_FALSE(KernelEntered());
   EXPECT_THAT(serial, HasSubstr("exit_boot() failed!\r\n\r\n -- System halted"));
   EXPECT_EQ(firmware.console, "");
+}
+
+TEST_F(MainFlow, MemoryThatNobodyCanAcceptStopsTheBoot) {
+  firmware.memory.push_back({EfiUnacceptedMemoryType, 0, 0x100000, 0, 256, 0});
+  EXPECT_EQ(Run("earlyprintk=serial"), std::nullopt);
+  EXPECT_TRUE(calls.empty());
+  EXPECT_THAT(serial, HasSubstr("Cannot accept memory: unknown platform\r\n\r\n -- System halted"));
 }
 
 TEST_F(MainFlow, MapThatOutgrowsItsTableStopsTheBoot) {
@@ -249,7 +290,8 @@ TEST_F(MainFlow, FiveLevelsCanBeDeclined) {
   };
   machine.cr4 |= 1 << 12;
   machine.cr3 = 0x5000;
-  const uint64_t below = 0x6067;
+  cbit_mask = uint64_t{1} << 51;
+  const uint64_t below = cbit_mask | 0x6067;
   memcpy(&machine.low[0x5000], &below, 8);
   EXPECT_EQ(Run("no5lvl"), std::nullopt);
   ASSERT_EQ(calls.size(), 2u);

@@ -244,6 +244,7 @@ efi_status exit_boot(boot_params* params, fw_address image) {
   exit_boot_state state{.params = params, .info = &params->efi_info};
   status = efi_leave_boot_services(image, &state, fill_efi_info);
   if (status != EFI_SUCCESS) return status;
+  parse_early_serial_options();  // from here on a fatal error has no other way out
   params->alt_mem_k = 0x8000;
   return efi_setup_e820(params, overflow);
 }

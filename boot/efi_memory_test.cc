@@ -24,7 +24,10 @@ struct LeavingFirmware : testing::Test {
   Firmware firmware;
   boot_params params{};
 
-  LeavingFirmware() { firmware.AllowLeaks(); }
+  LeavingFirmware() {
+    active_boot_params = &params;
+    firmware.AllowLeaks();
+  }
   ~LeavingFirmware() {
     opt_nosoftreserve = opt_disable_bus_master = false;
     unaccepted_memory_table = nullptr;

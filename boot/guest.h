@@ -1,5 +1,6 @@
-// Confidential guests: memory that the hypervisor cannot read, instructions that it must be asked for politely, and
-// memory that has to be accepted before its first use. Outside such a guest every function here returns at once.
+// Confidential guests: memory that the hypervisor cannot read, instructions that it must be asked for
+// politely, and memory that has to be accepted before its first use. Outside such a guest every function here
+// returns at once.
 #pragma once
 
 #include "boot/boot.h"
@@ -11,14 +12,15 @@ extern "C" uint64_t sev_status_bits;  // SEV_STATUS: bit 0 SEV, 1 SEV-ES, 2 SEV-
 extern "C" {
 
 void sev_guest_setup(boot_params* params);  // params may be nullptr; may terminate the guest
-// Checks that the C-bit is real by reading a random number through the table; halts when it is not. Returns the table.
+// Checks that the C-bit is real by reading a random number through the table; halts when it is not. Returns
+// the table.
 uint64_t verify_cbit_64(uint64_t top_level);
 void early_vc_handler(exception_frame* frame, uint64_t exit_code);
 void boot_vc_handler(exception_frame* frame, uint64_t exit_code);
 
-// 32-bit code, called before paging is on. They are position-independent and need a stack and the stub's own data as
-// loaded. sev_cbit_position returns the C-bit's number or 0 in EAX and keeps the other registers; verify_cbit_32 keeps all
-// registers; vc_handler_32 is the gate for vector 29.
+// 32-bit code, called before paging is on. They are position-independent and need a stack and the stub's own
+// data as loaded. sev_cbit_position returns the C-bit's number or 0 in EAX and keeps the other registers;
+// verify_cbit_32 keeps all registers; vc_handler_32 is the gate for vector 29.
 void sev_cbit_position();
 void verify_cbit_32();
 void vc_handler_32();

@@ -104,8 +104,8 @@ uint64_t read_through_tables(uint64_t top_level, uint64_t address) {
       "mov %[without_global], %%cr4; mov %[top_level], %%cr3; mov (%[address]), %[word];"
       "mov %[cr3], %%cr3; mov %[cr4], %%cr4"
       : [word] "=&r"(word)
-      : [without_global] "r"(cr4 & ~kGlobalPages), [top_level] "r"(top_level), [address] "r"(address), [cr3] "r"(cr3),
-        [cr4] "r"(cr4)
+      : [without_global] "r"(cr4 & ~kGlobalPages), [top_level] "r"(top_level), [address] "r"(address),
+        [cr3] "r"(cr3), [cr4] "r"(cr4)
       : "memory");
   return word;
 }

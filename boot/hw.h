@@ -73,8 +73,8 @@ void copy_forward(void* destination, const void* source, uint64_t size);
 
 // Confidential guests.
 void vmgexit();
-// The word at an address as other page tables show it. Touches no other data meanwhile: with wrong tables it all is
-// scrambled, the stack included.
+// The word at an address as other page tables show it. Touches no other data meanwhile: with wrong tables it
+// all is scrambled, the stack included.
 uint64_t read_through_tables(uint64_t top_level, uint64_t address);
 [[noreturn]] void halt_without_stack();  // a hypervisor that looks for the reason finds RSP at -4096
 struct PvalidateResult {

@@ -368,7 +368,7 @@ inflate_result decoder::fast_part(bool* end_of_block) {
         from += 8;
       } while (out < end);
     } else if (distance == 1) {
-      const uint64_t word = *from * 0x0101010101010101;
+      const uint64_t word = uint64_t{*from} * 0x0101010101010101;
       for (; out < end; out += 8) store64(out, word);
     } else {
       // Each word is right in its first `distance` bytes.

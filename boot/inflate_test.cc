@@ -39,7 +39,7 @@ Outcome run(const Bytes& packed, size_t room) {
   // Exact allocations, so that a sanitizer sees every byte beyond them.
   auto in = std::make_unique<uint8_t[]>(packed.size());
   auto out = std::make_unique<uint8_t[]>(room);
-  memcpy(in.get(), packed.data(), packed.size());
+  std::copy(packed.begin(), packed.end(), in.get());
   inflate_stream s{in.get(), in.get() + packed.size(), out.get(), out.get() + room};
   const inflate_result result = inflate(&s, workspace.get());
   return {result, Bytes(out.get(), s.out), size_t(s.in - in.get())};

@@ -1,5 +1,6 @@
-// Decodes one x86 instruction from a byte buffer: length, prefixes, opcode, ModRM, SIB, displacement, immediates,
-// operand and address size. Driven by attribute tables made from the published opcode map; never touches operands.
+// Decodes one x86 instruction from a byte buffer: length, prefixes, opcode, ModRM, SIB, displacement,
+// immediates, operand and address size. Driven by attribute tables made from the published opcode map; never
+// touches operands.
 #pragma once
 
 #include "boot/lib.h"

@@ -97,9 +97,10 @@ TEST(Decoder, PrefixesAndAddressing) {
   EXPECT_FALSE(is_rip_relative(&insn));
 }
 
-std::string library_with(const char* symbol) {
+std::string file_of(const char* library, const char* symbol) {
   Dl_info info{};
-  dladdr(dlsym(RTLD_DEFAULT, symbol), &info);
+  void* loaded = dlopen(library, RTLD_NOW | RTLD_NOLOAD);
+  dladdr(dlsym(loaded, symbol), &info);
   return std::filesystem::canonical(info.dli_fname);
 }
 
@@ -107,7 +108,8 @@ std::string library_with(const char* symbol) {
 // processors.
 TEST(Decoder, LengthsAgreeWithTheDisassembler) {
   int checked = 0, with_vex = 0;
-  for (const std::string& file : {library_with("fprintf"), library_with("__cxa_throw")}) {
+  for (const std::string& file :
+       {file_of("libc.so.6", "fprintf"), file_of("libstdc++.so.6", "__cxa_throw")}) {
     FILE* listing = popen(("objdump -d -w '" + file + "'").c_str(), "r");
     ASSERT_NE(listing, nullptr);
     char line[512];

@@ -35,22 +35,17 @@ struct Guest32 : ::testing::Test {
     uc_mem_map(emulator, kStackTop - 0x4000, 0x5000, UC_PROT_ALL);
     // Code and data keep their distance, as in the image.
     image_base = reinterpret_cast<uint64_t>(&sev_cbit_position) & ~uint64_t{0xfff};
-    map(image_base);
-    map(image_base + 0x1000);
+    uc_mem_map(emulator, kImage, 0x2000, UC_PROT_ALL);
+    uc_mem_write(emulator, kImage, reinterpret_cast<void*>(image_base), 0x2000);
     for (const char* code : {"\x0f\xc7\xf1", "\x0f\xc7\xf3", "\xf3\x0f\x01\xd9"}) cut_out(code);
-    map(reinterpret_cast<uint64_t>(&sev_status_bits));
-    map(reinterpret_cast<uint64_t>(&cbit_check_word));
+    for (const uint64_t* data : {&sev_status_bits, &cbit_check_word})
+      uc_mem_map(emulator, at(data) & ~0xfff, 0x1000, UC_PROT_ALL);
     uc_hook hook;
     uc_hook_add(emulator, &hook, UC_HOOK_CODE, reinterpret_cast<void*>(&Guest32::on_instruction), this, 1, 0);
   }
   ~Guest32() { uc_close(emulator); }
 
   uint32_t at(const void* symbol) { return reinterpret_cast<uint64_t>(symbol) - image_base + kImage; }
-  void map(uint64_t address) {
-    const uint64_t page = address & ~uint64_t{0xfff};
-    if (uc_mem_map(emulator, page - image_base + kImage, 0x1000, UC_PROT_ALL) == UC_ERR_OK)
-      uc_mem_write(emulator, page - image_base + kImage, reinterpret_cast<void*>(page), 0x1000);
-  }
   uint32_t get(int reg) {
     uint32_t value;
     uc_reg_read(emulator, reg, &value);

@@ -50,7 +50,7 @@ void* mem_move(void* destination, const void* source, size_t n) {
 
 void* mem_fill(void* destination, int byte, size_t n) {
   auto* to = static_cast<uint8_t*>(destination);
-  const uint64_t word = 0x0101010101010101 * uint8_t(byte);
+  const uint64_t word = uint64_t{uint8_t(byte)} * 0x0101010101010101;
   for (; n >= 8; n -= 8, to += 8) *reinterpret_cast<unaligned_word*>(to) = word;
   while (n--) *to++ = byte;
   return destination;

@@ -385,7 +385,8 @@ Result<std::string> joseBase64UrlDecode(std::string_view text) {
   std::copy_if(text.begin(), text.end(), std::back_inserter(clean),
                [](char c) { return c != '\n' && c != ' '; });
   if (clean.size() % 4 == 1) return Errorf("illegal base64url string");
-  return FromBase64(clean, Base64Form::kUrlRaw);
+  clean.append((4 - clean.size() % 4) % 4, '=');
+  return FromBase64(clean, Base64Form::kUrl);
 }
 
 }  // namespace keylon

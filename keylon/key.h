@@ -65,7 +65,7 @@ class PrivateKey : public PublicKey {
 Result<std::shared_ptr<PublicKey>> UnmarshalPublicKeyJWK(std::string_view json);
 Result<std::shared_ptr<PrivateKey>> GenerateECP256PrivateKey();
 
-// Base64 of the URL-safe alphabet without padding. Decoding skips newlines and spaces.
+// Base64 of the URL-safe alphabet without padding. Decoding skips newlines and spaces, and lets padding pass.
 std::string joseBase64UrlEncode(std::string_view bytes);
 Result<std::string> joseBase64UrlDecode(std::string_view text);
 

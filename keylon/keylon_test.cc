@@ -46,7 +46,9 @@ TEST(Key, ReadsAndRefuses) {
     const auto key = UnmarshalPublicKeyJWK(c.jwk);
     EXPECT_EQ(key ? (*key)->MarshalJSON().value() : key.error().Message(), c.want) << c.jwk;
   }
-  EXPECT_EQ(joseBase64UrlDecode("_ \n-8").value(), "\xff\xef");
+  for (const char* text : {"_ \n-8", "_-8=", "_-8 ="}) {
+    EXPECT_EQ(joseBase64UrlDecode(text).value(), "\xff\xef") << text;
+  }
 }
 
 // OpenSSL, as an outsider, checks a signature of ours and computes the key ID from the key's DER.
@@ -87,6 +89,36 @@ TEST(Key, OpenSslAgrees) {
             "Verified OK\n");
   EXPECT_EQ(scratch.Run("openssl dgst -sha256 -binary key.der | head -c 30 | base32 -w0"),
             ReplaceAll(key->KeyID(), ":", ""));
+
+  const PemBlock own = key->PEMBlock().value();
+  EXPECT_EQ(own.Type, "EC PRIVATE KEY");
+  EXPECT_EQ(own.Headers.at("keyID"), key->KeyID());
+  EXPECT_EQ(scratch.Run("openssl ec -inform DER -pubout -outform DER", own.Bytes), block.Bytes);
+}
+
+// There are no RSA keys of ours: OpenSSL signs.
+TEST(Key, VerifiesRsa) {
+  const Scratch scratch;
+  const std::string modulus = scratch.Run(
+      "openssl genrsa -out rsa.pem 2048; printf 'signed text' > text;"
+      "for n in 256 384 512; do openssl dgst -sha$n -sign rsa.pem -out RS$n text; done;"
+      "openssl rsa -in rsa.pem -noout -modulus | cut -d= -f2 | tr -d '\\n'");
+  const std::string n = joseBase64UrlEncode(FromHex(modulus).value());
+  const auto key = UnmarshalPublicKeyJWK(R"({"kty":"RSA","e":"AAEAAQ","n":")" + n + "\"}").value();
+  EXPECT_EQ(key->MarshalJSON().value(),
+            fmt::format(R"({{"e":"AQAB","kid":"{}","kty":"RSA","n":"{}"}})", key->KeyID(), n));
+  const auto verify = [&](std::string text, const std::string& algorithm, const std::string& signature) {
+    StringReader data(std::move(text));
+    const Status status = key->Verify(data, algorithm, scratch.Read(signature));
+    return status ? "" : status.error().Message();
+  };
+  for (const std::string algorithm : {"RS256", "RS384", "RS512"}) {
+    EXPECT_EQ(verify("signed text", algorithm, algorithm), "");
+    EXPECT_TRUE(verify("signed", algorithm, algorithm).starts_with("invalid " + algorithm + " signature: "));
+  }
+  EXPECT_NE(verify("signed text", "RS256", "RS384"), "");
+  EXPECT_EQ(verify("signed text", "PS256", "RS256"),
+            "unable to verify Signature: RSA Digital Signature Algorithm \"PS256\" not supported");
 }
 
 TEST(Signature, GivesTheSignedBytesBack) {

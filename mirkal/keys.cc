@@ -16,6 +16,7 @@ namespace {
 
 constexpr int64_t kFileLimit = 64 << 20;  // keyrings may be large
 constexpr size_t kPasswordLimit = 64;     // of one that is read from a descriptor
+constexpr std::string_view kProvider = "provider:";
 
 using List = std::vector<Secret>;
 
@@ -114,7 +115,6 @@ struct PrivateKeys {
 };
 
 Result<PrivateKeys> processPrivateKeyFiles(const std::vector<std::string>& keys) {
-  constexpr std::string_view kProvider = "provider:";
   PrivateKeys result;
   for (const std::string& key : keys) {
     if (key.starts_with(kProvider)) {
@@ -147,6 +147,7 @@ Result<PrivateKeys> processPrivateKeyFiles(const std::vector<std::string>& keys)
 Result<List> processx509Certs(const std::vector<std::string>& keys) {
   List certificates;
   for (const std::string& key : keys) {
+    if (key.starts_with(kProvider)) continue;
     const std::string path(Cut(key, ":").before);
     if (const Status status = Exists(path); !status && IsNotExist(status.error())) continue;
     const std::string text = TRY(ReadFile(path, kFileLimit), "Unable to read file");

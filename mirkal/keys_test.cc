@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/text.h"
 #include "tests/scratch.h"
 
@@ -28,7 +30,9 @@ TEST(Keys, SortsWhatTheUserGives) {
       "openssl pkcs8 -topk8 -in rsa.pem -passout pass:secret -out locked8.pem;"
       "openssl ecparam -name prime256v1 -genkey -noout -out ec.pem;"
       "openssl req -x509 -key rsa.pem -subj /CN=one -out one.crt; echo secret > password; echo hm > notes;"
-      "printf secret > exact; head -c 100 /dev/zero | tr '\\0' a > long");
+      "printf secret > exact; head -c 100 /dev/zero | tr '\\0' a > long; mkdir provider");
+  const std::string before = std::filesystem::current_path();
+  std::filesystem::current_path(scratch.Path());  // where a folder has the name of a protocol
   const int descriptor = Open(scratch.Path("long"), O_RDONLY).value().Release();
   const struct {
     std::string recipients, keys, want;  // the encryption and the decryption parameters, or the error
@@ -70,6 +74,7 @@ TEST(Keys, SortsWhatTheUserGives) {
     }
     EXPECT_EQ(ReplaceAll(got, scratch.Path("."), "%"), c.want) << c.recipients << c.keys;
   }
+  std::filesystem::current_path(before);
   EXPECT_EQ(fcntl(descriptor, F_GETFD), -1);  // closed once it was read
 }
 

@@ -381,6 +381,8 @@ for enc in "A128CBC-HS256", "A192CBC-HS384", "A256CBC-HS512", "A128GCM", "A192GC
     return said(wrapper.WrapKeys(Context(), *config(recipient, "").value().EncryptConfig, Secret("x")));
   };
   EXPECT_EQ(with("jwe:%bad.jwk"), "A128KW is an unsupported JWE key algorithm");
+  scratch_->Run("openssl ecparam -name secp256k1 -genkey -noout | openssl ec -pubout -out odd.pub");
+  EXPECT_TRUE(with("jwe:%odd.pub").ends_with("a JWE cannot name the curve secp256k1"));
   EXPECT_EQ(wrapper.UnwrapKey(Context(), keys, with("jwe:%public.jwk")).value().Reveal(), "x");
   EXPECT_EQ(wrapper.UnwrapKey(Context(), keys, "{}").error().Message(), "could not parse the JWE");
 }

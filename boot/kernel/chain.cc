@@ -17,14 +17,15 @@ bool overlap(uint64_t a, uint64_t a_size, uint64_t b, uint64_t b_size) {
   return a < b + b_size && b < a + a_size;
 }
 
+// As high as there is memory: above 4 GB on a large machine.
 uint64_t find_room(const boot_params& params, uint64_t size, uint64_t physical_base) {
-  constexpr uint64_t kStep = 0x200000, kLimit = uint64_t{1} << 32;
+  constexpr uint64_t kStep = 0x200000, kLowest = 0x1000000;
   const uint64_t own_size = zero_end - kernel_entry;
-  for (int i = 0; i < params.e820_entries; ++i) {
+  for (int i = params.e820_entries - 1; i >= 0; --i) {
     const boot_e820_entry& entry = params.e820_table[i];
-    if (entry.type != kE820Ram) continue;
-    for (uint64_t at = entry.addr < 0x1000000 ? 0x1000000 : (entry.addr + kStep - 1) / kStep * kStep;
-         at + size <= entry.addr + entry.size && at + size <= kLimit; at += kStep)
+    if (entry.type != kE820Ram || entry.size < size) continue;
+    for (uint64_t at = (entry.addr + entry.size - size) / kStep * kStep; at >= entry.addr && at >= kLowest;
+         at -= kStep)
       if (!overlap(at, size, physical_base, own_size) &&
           !overlap(at, size, params.hdr.ramdisk_image, params.hdr.ramdisk_size))
         return at;

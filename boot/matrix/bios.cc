@@ -77,14 +77,18 @@ struct ChainRow {
   const char* name;
   const char *first, *second;
   uint64_t levels;
+  const char* memory = "1024M";  // much of it: the image is loaded above 4 GB
 };
 
 class Chain : public testing::TestWithParam<ChainRow> {};
 
 TEST_P(Chain, SecondImageCleansUpAndSwitchesPagingDepth) {
   const ChainRow& row = GetParam();
-  const Report report =
-      BootFromBios(kConsole + row.first + " chain=earlyprintk=serial" + row.second, ReadFile(BootImage()));
+  Scratch scratch;
+  Arguments arguments = BiosArguments(
+      scratch, kConsole + row.first + " chain=earlyprintk=serial" + row.second, ReadFile(BootImage()));
+  arguments.insert(arguments.end(), {"-m", row.memory});
+  const Report report = Boot(scratch, arguments);
   ExpectKernelIsWell(report);
   EXPECT_EQ(report["command_line"], kConsole + (row.second[0] ? " no5lvl" : ""));
   EXPECT_EQ(report.Number("paging_levels"), row.levels);
@@ -94,12 +98,14 @@ TEST_P(Chain, SecondImageCleansUpAndSwitchesPagingDepth) {
   EXPECT_EQ(report["setup_data"], "0x1234 0x8");
 }
 
-INSTANTIATE_TEST_SUITE_P(Bios, Chain,
-                         testing::Values(ChainRow{"FiveToFive", "", "", 5},
-                                         ChainRow{"FiveToFour", "", ",no5lvl", 4},
-                                         ChainRow{"FourToFive", " no5lvl", "", 5},
-                                         ChainRow{"FourToFour", " no5lvl", ",no5lvl", 4}),
-                         [](const auto& row) { return row.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Bios, Chain,
+    testing::Values(ChainRow{"FiveToFive", "", "", 5}, ChainRow{"FiveToFour", "", ",no5lvl", 4},
+                    ChainRow{"FourToFive", " no5lvl", "", 5}, ChainRow{"FourToFour", " no5lvl", ",no5lvl", 4},
+                    // nokaslr keeps the boot parameters where loaders put them: below 4 GB.
+                    ChainRow{"HighFourToFive", " nokaslr no5lvl", "", 5, "12G"},
+                    ChainRow{"HighFiveToFour", " nokaslr", ",no5lvl", 4, "12G"}),
+    [](const auto& row) { return row.param.name; });
 
 class Grub : public testing::TestWithParam<const char*> {};
 
@@ -139,6 +145,21 @@ TEST(Bios, LargeImageMovesOverItself) {
   }
 }
 
+// The kernel lands high up more often than not.
+TEST(Bios, MuchMemory) {
+  const struct {
+    std::string memory, cpu;
+    uint64_t levels;
+  } cases[] = {{"12G", "Nehalem", 4}, {"900G", "max", 5}};
+  for (const auto& c : cases) {
+    Scratch scratch;
+    const Report report =
+        Boot(scratch, {"-kernel", BootImage(), "-append", "quiet", "-m", c.memory, "-cpu", c.cpu});
+    ExpectKernelIsWell(report);
+    EXPECT_EQ(report.Number("paging_levels"), c.levels);
+  }
+}
+
 TEST(Bios, QuietIsQuiet) {
   Report report = BootFromBios(kConsole + " quiet edd=skipmbr");
   ExpectKernelIsWell(report);
@@ -146,12 +167,24 @@ TEST(Bios, QuietIsQuiet) {
 }
 
 TEST(Bios, UnsuitableProcessorIsNamed) {
-  Scratch scratch;
-  Arguments arguments = BiosArguments(scratch, kConsole, "");
-  arguments.insert(arguments.end(), {"-cpu", "pentium3"});
-  const Report report = Boot(scratch, arguments, "appropriate for your CPU.\r\n");
-  EXPECT_THAT(report.text, HasSubstr("This kernel requires an x86-64 CPU, but only detected an i686 CPU.\r\n"
-                                     "Unable to boot - please use a kernel appropriate for your CPU.\r\n"));
+  const std::string hides_pae = "qemu64,-pae,vendor=GenuineIntel,family=6,model=13",
+                    sorry = "Unable to boot - please use a kernel appropriate for your CPU.\r\n";
+  const struct {
+    std::string cpu, options, end;
+  } cases[] = {
+      {"pentium3", "", "This kernel requires an x86-64 CPU, but only detected an i686 CPU.\r\n" + sorry},
+      {hides_pae, "",
+       "WARNING: PAE disabled. Use parameter 'forcepae' to enable at your own risk!\r\n"
+       "This kernel requires the following features not present on the CPU:\r\npae \r\n" +
+           sorry},
+      {hides_pae, " forcepae", "WARNING: Forcing PAE in CPU flags\r\nProbing EDD"},
+  };
+  for (const auto& c : cases) {
+    Scratch scratch;
+    Arguments arguments = BiosArguments(scratch, kConsole + c.options, "");
+    arguments.insert(arguments.end(), {"-cpu", c.cpu});
+    EXPECT_THAT(Boot(scratch, arguments, c.end).text, HasSubstr(c.end));
+  }
 }
 
 }  // namespace

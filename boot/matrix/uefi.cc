@@ -83,6 +83,15 @@ TEST(Uefi, OptionsOfTheImageItself) {
   EXPECT_EQ(report["ramdisk"], "0x0 0x0");
 }
 
+TEST(Uefi, PlainProcessorWithMuchMemory) {
+  Scratch scratch;
+  const Report report =
+      Boot(scratch, Firmware64(scratch) + Arguments{"-kernel", BootImage(), "-append", "quiet", "-m", "12G",
+                                                    "-cpu", "Nehalem"});
+  ExpectFirmwareIsDescribed(report, 64);
+  EXPECT_EQ(report.Number("paging_levels"), 4u);
+}
+
 TEST(Uefi, Firmware32StartsTheImageThroughTheHandoverEntry) {
   Scratch scratch;
   const Report report =

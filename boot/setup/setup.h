@@ -1,12 +1,18 @@
 // The 16-bit set-up program: what a BIOS boot loader runs. It asks the firmware about the machine, sets the
 // display up, and hands the boot parameters page to the 32-bit entry of the protected-mode image.
 //
-//   start.S     entry, BIOS calls, the jump to 32-bit mode     memory.cc   memory map
-//   main.cc     the sequence                                    disks.cc    BIOS disk data
-//   console.cc  output, early serial port, formatter            video.cc    choice of the video mode, saved
-//   screen cmdline.cc  command line                                    adapters.cc the three kinds of video
-//   cards cpu.cc      is this processor good enough                   leave.cc    A20, interrupt controllers,
-//   descriptor tables
+//   start.S      entry, BIOS calls, the jump to 32-bit mode
+//   header.S     the first bytes of the file: headers for firmware and for boot loaders
+//   main.cc      the sequence
+//   console.cc   output, early serial port, formatter
+//   cmdline.cc   command line
+//   cpu.cc       is this processor good enough
+//   memory.cc    memory map
+//   disks.cc     BIOS disk data
+//   video.cc     choice of the video mode, saved screen
+//   adapters.cc  the three kinds of video card
+//   menu.cc      the list of modes to choose from
+//   leave.cc     A20, interrupt controllers, descriptor tables
 //
 // Everything lies in one 64 KB segment: code, data, heap and stack. Code and data have fixed room
 // (link/setup.lds), so small counts; there is no 64-bit division. Other segments are reached with peek and

@@ -74,13 +74,14 @@ void enter_kernel(uint64_t entry, uint64_t params) {
   throw Halted{};
 }
 void copy_forward(void* destination, const void* source, uint64_t size) {
-  memmove(destination, source, size);
+  if (size) memmove(destination, source, size);
 }
 void vmgexit() {
   if (machine().vmgexit) machine().vmgexit();
 }
 uint64_t read_through_tables(uint64_t top_level, uint64_t address) {
-  return machine().read_through_tables ? machine().read_through_tables(top_level, address) : at<uint64_t>(address);
+  return machine().read_through_tables ? machine().read_through_tables(top_level, address)
+                                       : at<uint64_t>(address);
 }
 void halt_without_stack() { throw Halted{}; }
 PvalidateResult pvalidate(uint64_t address, bool page_2mb, bool validate) {

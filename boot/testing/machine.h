@@ -42,7 +42,8 @@ struct Machine {
   std::function<uint32_t(uint32_t function, const uint32_t* words)> firmware32;
 
   std::function<void()> vmgexit;  // may read and change msr[0xc0010130]
-  std::function<uint64_t(uint64_t top_level, uint64_t address)> read_through_tables;  // default: what is there
+  std::function<uint64_t(uint64_t top_level, uint64_t address)>
+      read_through_tables;  // default: what is there
   std::function<hw::PvalidateResult(uint64_t address, bool page_2mb, bool validate)> pvalidate;
   std::function<uint32_t(uint64_t address, bool page_2mb, uint64_t attributes)> rmpadjust;
   std::function<uint64_t(uint64_t leaf, hw::TdxRegisters* registers)> tdcall;

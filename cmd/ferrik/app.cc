@@ -61,8 +61,14 @@ CommandPtr createApp(globalOptions& global) {
   root->Add(copyCmd(global));
   root->Add(deleteCmd(global));
   root->Add(generateSigstoreKeyCmd());
+  root->Add(inspectCmd(global));
   root->Add(layersCmd(global));
+  root->Add(tagsCmd(global));
+  root->Add(syncCmd(global));
+  root->Add(loginCmd(global));
+  root->Add(logoutCmd(global));
   root->Add(manifestDigestCmd());
+  root->Add(proxyCmd(global));
   root->Add(standaloneSignCmd());
   root->Add(standaloneVerifyCmd());
   root->Add(untrustedSignatureDumpCmd());

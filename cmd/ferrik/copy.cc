@@ -3,10 +3,9 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "cmd/ferrik/app.h"
+#include "cmd/ferrik/signing_options.h"
 #include "image/alltransports/alltransports.h"
 #include "image/manifest/manifest.h"
-#include "image/signature/passphrase.h"
-#include "image/signature/sigstore/parameters.h"
 #include "image/transports/transports.h"
 #include "mirkal/keys.h"
 
@@ -26,8 +25,8 @@ struct copyOptions {
   retry::Options retryOpts;
   std::vector<std::string> additionalTags;
   bool removeSignatures = false;
-  std::string signByFingerprint, signBySigstoreParamFile, signBySigstorePrivateKey, signPassphraseFile,
-      signIdentity;
+  signingOptions signing;
+  std::string signIdentity;
   std::string digestFile;
   std::optional<std::string> format;
   bool quiet = false, all = false;
@@ -43,7 +42,6 @@ struct copyOptions {
   Status copyImage(signature::PolicyContext& policy, const commandline::Arguments& arguments,
                    Writer& out) const;
   Status setCrypto(const Context& ctx, copy::Options& options) const;
-  Status setPassphrases(copy::Options& options, Writer& out) const;
 };
 
 Result<copy::ImageListSelection> parseMultiArch(std::string_view text) {
@@ -94,27 +92,15 @@ Status copyOptions::copyImage(signature::PolicyContext& policy, const commandlin
   }
   if (all) options.ImageListSelection = copy::ImageListSelection::kAllImages;
   TRY(setCrypto(ctx, options));
-  TRY(setPassphrases(options, out));
 
   options.ReportWriter = quiet ? nullptr : &out;
-  std::unique_ptr<signature::Signer> signer;
-  if (!signBySigstoreParamFile.empty()) {
-    const signature::sigstore::ParameterFileSignerOptions asked{
-        .PassphrasePrompt =
-            [&](const std::string& key) { return promptForPassphrase(key, STDIN_FILENO, out); },
-        .Output = options.ReportWriter};
-    signer = TRY(signature::sigstore::NewSignerFromParameterFile(ctx, signBySigstoreParamFile, asked),
-                 "Error using --sign-by-sigstore");
-    options.Signers = {signer.get()};
-  }
+  const auto signer = TRY(signing.apply(ctx, options, out));
   if (!signIdentity.empty()) {
     options.SignIdentity = TRY(reference::ParseNamed(signIdentity), "Could not parse --sign-identity");
   }
   destImage.warnAboutIneffectiveOptions(destination->Transport());
 
   options.RemoveSignatures = removeSignatures;
-  options.SignBy = signByFingerprint;
-  options.SignBySigstorePrivateKeyFile = signBySigstorePrivateKey;
   options.PreserveDigests = preserveDigests;
   options.MaxParallelDownloads = imageParallelCopies;
   return retry::IfNecessary(
@@ -145,23 +131,6 @@ Status copyOptions::setCrypto(const Context& ctx, copy::Options& options) const 
   if (!decryptionKeys.empty()) {
     const auto config = TRY(mirkal::CreateCryptoConfig(ctx, {}, decryptionKeys), "Invalid decryption keys");
     options.OciDecryptConfig = mirkal::CombineCryptoConfigs({config}).DecryptConfig;
-  }
-  return {};
-}
-
-// A passphrase from a file serves whichever key is used. One that was asked for serves only the key that it
-// was asked for: with --sign-by beside it, GnuPG asks for its own.
-Status copyOptions::setPassphrases(copy::Options& options, Writer& out) const {
-  if (!signPassphraseFile.empty()) {
-    if (!signByFingerprint.empty() && !signBySigstorePrivateKey.empty()) {
-      return Errorf(
-          "Only one of --sign-by and sign-by-sigstore-private-key can be used with sign-passphrase-file");
-    }
-    options.SignPassphrase = TRY(signature::ReadPassphraseFile(signPassphraseFile));
-    options.SignSigstorePrivateKeyPassphrase = options.SignPassphrase;
-  } else if (!signBySigstorePrivateKey.empty()) {
-    options.SignSigstorePrivateKeyPassphrase =
-        TRY(promptForPassphrase(signBySigstorePrivateKey, STDIN_FILENO, out));
   }
   return {};
 }
@@ -198,14 +167,7 @@ CommandPtr copyCmd(const globalOptions& global) {
             "How to handle multi-architecture images (system, all, or index-only)");
   flags.Add("preserve-digests", &opts->preserveDigests, "Preserve digests of images and lists");
   flags.Add("remove-signatures", &opts->removeSignatures, "Do not copy signatures from SOURCE-IMAGE");
-  flags.Add("sign-by", &opts->signByFingerprint,
-            "Sign the image using a GPG key with the specified `FINGERPRINT`");
-  flags.Add("sign-by-sigstore", &opts->signBySigstoreParamFile,
-            "Sign the image using a sigstore parameter file at `PATH`");
-  flags.Add("sign-by-sigstore-private-key", &opts->signBySigstorePrivateKey,
-            "Sign the image using a sigstore private key at `PATH`");
-  flags.Add("sign-passphrase-file", &opts->signPassphraseFile,
-            "Read a passphrase for signing an image from `PATH`");
+  flags.Merge(opts->signing.Flags("Read a passphrase for signing an image from `PATH`"));
   flags.Add(
       "sign-identity", &opts->signIdentity,
       "Identity of signed image, must be a fully specified docker reference. Defaults to the target docker "

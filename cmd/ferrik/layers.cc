@@ -28,20 +28,6 @@ struct layersOptions {
   Status run(const commandline::Arguments& arguments) const;
 
  private:
-  // Runs an operation that gives a value under the command's retries.
-  template <class F>
-  auto again(const Context& ctx, F operation) const -> std::invoke_result_t<F> {
-    std::invoke_result_t<F> result = Errorf("not tried");
-    const Status status = retry::IfNecessary(
-        ctx,
-        [&]() -> Status {
-          result = operation();
-          return result ? Status() : Status(result.error());
-        },
-        retryOpts);
-    if (!status) return status.error();
-    return result;
-  }
   Status fetch(const Context& ctx, const SystemContext& sys, ImageSource& source, Image& view,
                const commandline::Arguments& names) const;
   Status put(const Context& ctx, const SystemContext& sys, ImageSource& source, Image& view,
@@ -53,9 +39,11 @@ Status layersOptions::run(const commandline::Arguments& arguments) const {
   if (arguments.empty()) return Errorf("Usage: layers imageReference [layer...]");
   const Context ctx = global.commandTimeoutContext();
   const SystemContext sys = TRY(image.newSystemContext());
-  auto source = TRY(again(ctx, [&] { return parseImageSource(ctx, image, arguments[0]); }));
+  auto source = TRY(retry::Fetch(
+      ctx, [&] { return parseImageSource(ctx, image, arguments[0]); }, retryOpts));
   ImageSource& raw = *source;
-  auto view = again(ctx, [&] { return view::FromSource(ctx, sys, source); });
+  auto view = retry::Fetch(
+      ctx, [&] { return view::FromSource(ctx, sys, source); }, retryOpts);
   if (!view) {
     const Status closed = source->Close();
     if (closed) return view.error();
@@ -95,14 +83,16 @@ Status layersOptions::put(const Context& ctx, const SystemContext& sys, ImageSou
   for (const blobDigest& blob : blobs) {
     TRY(blob.digest.Validate());
     BlobInfo info{.Digest = blob.digest};
-    BlobStream stream = TRY(again(ctx, [&] { return source.GetBlob(ctx, info, *cache); }));
+    BlobStream stream = TRY(retry::Fetch(
+        ctx, [&] { return source.GetBlob(ctx, info, *cache); }, retryOpts));
     info.Size = stream.Size;
     // The destination trusts the digest that it is given.
     const auto verified = digest::Verify(std::move(stream.Stream), blob.digest);
     TRY(destination.PutBlobWithOptions(ctx, *verified, info,
                                        {.Cache = cache.get(), .IsConfig = blob.isConfig}));
   }
-  const ManifestBlob manifest = TRY(again(ctx, [&] { return view.Manifest(ctx); }));
+  const ManifestBlob manifest = TRY(retry::Fetch(
+      ctx, [&] { return view.Manifest(ctx); }, retryOpts));
   TRY(destination.PutManifest(ctx, manifest.Manifest, {}));
   view::UnparsedInstance top_level(source);
   return destination.Commit(ctx, top_level);

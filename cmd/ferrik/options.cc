@@ -36,6 +36,19 @@ Context globalOptions::commandTimeoutContext() const {
   return commandTimeout.count() > 0 ? Context().WithTimeout(commandTimeout) : Context();
 }
 
+SystemContext globalOptions::newSystemContext() const {
+  SystemContext sys;
+  sys.RegistriesDirPath = registriesDirPath;
+  sys.ArchitectureChoice = overrideArch;
+  sys.OSChoice = overrideOS;
+  sys.VariantChoice = overrideVariant;
+  sys.SystemRegistriesConfPath = registriesConfPath;
+  sys.BigFilesTemporaryDir = tmpDir;
+  sys.DockerRegistryUserAgent = fmt::format("ferrik/{}", kVersion);
+  if (tlsVerify) sys.DockerInsecureSkipTLSVerify = skipVerify(*tlsVerify);
+  return sys;
+}
+
 // ---- Option groups ----
 
 FlagSet sharedImageOptions::Flags() {
@@ -114,15 +127,7 @@ FlagSet retryFlags(retry::Options& options) {
 }
 
 Result<SystemContext> imageOptions::newSystemContext() const {
-  SystemContext sys;
-  sys.RegistriesDirPath = global.registriesDirPath;
-  sys.ArchitectureChoice = global.overrideArch;
-  sys.OSChoice = global.overrideOS;
-  sys.VariantChoice = global.overrideVariant;
-  sys.SystemRegistriesConfPath = global.registriesConfPath;
-  sys.BigFilesTemporaryDir = global.tmpDir;
-  sys.DockerRegistryUserAgent = fmt::format("ferrik/{}", kVersion);
-  if (global.tlsVerify) sys.DockerInsecureSkipTLSVerify = skipVerify(*global.tlsVerify);
+  SystemContext sys = global.newSystemContext();
   sys.DockerCertPath = dockerCertPath;
   sys.OCISharedBlobDirPath = sharedBlobDir;
   sys.AuthFilePath = authFilePath.value_or(shared.authFilePath);
@@ -206,8 +211,8 @@ Result<Secret> promptForPassphrase(const std::string& keyFile, int input, Writer
   if (!isatty(input)) {
     return Errorf("Cannot prompt for a passphrase for key {}, standard input is not a TTY", keyFile);
   }
-  TRY(output.Write(fmt::format("Passphrase for key {}: ", keyFile)));
-  Secret passphrase = TRY(password::Read(input), "Error reading password");
+  const auto prompt = [&] { return output.Write(fmt::format("Passphrase for key {}: ", keyFile)); };
+  Secret passphrase = TRY(password::Read(input, prompt), "Error reading password");
   TRY(output.Write("\n"));
   return passphrase;
 }

@@ -31,6 +31,8 @@ struct globalOptions {
 
   // The trust policy that the user asked for. Whoever gets it calls Destroy on every way out.
   Result<std::unique_ptr<signature::PolicyContext>> getPolicyContext() const;
+  // What every access starts from, without anything of one image side.
+  SystemContext newSystemContext() const;
   // What a command runs under: ends after --command-timeout.
   Context commandTimeoutContext() const;
 };

@@ -184,6 +184,21 @@ TEST_P(CacheTest, DatabaseFile) {
   EXPECT_NE(log.find("Close() without a matching Open()"), log.npos);
 }
 
+TEST_P(CacheTest, WaitsForOtherProcesses) {
+  if (!GetParam()) return;
+  sqlite3* other;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr), SQLITE_OK);
+  Task record([&]() -> Status {
+    cache_->RecordDigestUncompressedPair(kFirst, kPlain);
+    return {};
+  });
+  ASSERT_EQ(sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(other);
+  ASSERT_TRUE(record.Join());
+  EXPECT_EQ(cache_->UncompressedDigest(kFirst), kPlain);
+}
+
 TEST(Prioritize, Limits) {
   const auto count = [](int known, int unknown) {
     std::vector<CandidateWithTime> candidates;

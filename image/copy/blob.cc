@@ -413,14 +413,18 @@ class blobPipeline {
           break;
       }
     }
-    if (compression_.uploadedCompressorBaseVariantName != kUnknownCompression) {
+    // Later copies that pass ciphertext on find it uncompressed: the cache must not hear two things.
+    const std::string& uploaded_base = compression_.uploadedCompressorBaseVariantName;
+    const std::string& source_base = compression_.srcCompressorBaseVariantName;
+    if (finalizeEncryption_) {
+      cache.RecordDigestCompressorData(written, {kUncompressed, kUnknownCompression, {}});
+    } else if (uploaded_base != kUnknownCompression) {
       cache.RecordDigestCompressorData(
-          written, {compression_.uploadedCompressorBaseVariantName,
-                    compression_.uploadedCompressorSpecificVariantName, uploadedAnnotations_});
+          written, {uploaded_base, compression_.uploadedCompressorSpecificVariantName, uploadedAnnotations_});
     }
-    if (source != written && compression_.srcCompressorBaseVariantName != kUnknownCompression) {
+    if (source != written && source_base != kUnknownCompression) {
       cache.RecordDigestCompressorData(source,
-                                       {compression_.srcCompressorBaseVariantName, kUnknownCompression, {}});
+                                       {decrypting_ ? kUncompressed : source_base, kUnknownCompression, {}});
     }
     return {};
   }

@@ -8,7 +8,6 @@
 #include "image/copy/copier.h"
 #include "image/copy/scripted_testing.h"
 #include "mirkal/keys.h"
-#include "mirkal/setup.h"
 #include "storage/chunked/format/format.h"
 #include "tests/scratch.h"
 
@@ -293,8 +292,7 @@ TEST(CopyBlob, TheFirstFailedLayerIsReported) {
 class Keys {
  public:
   Keys() {
-    static const bool registered = (mirkal::RegisterKeyWrappers(), true);
-    static_cast<void>(registered);
+    UseKeyWrappers();
     scratch_.Run("openssl genrsa -out key.pem 2048; openssl rsa -in key.pem -pubout -out key.pub");
     const auto both =
         mirkal::CreateCryptoConfig({}, {"jwe:" + scratch_.Path("key.pub")}, {scratch_.Path("key.pem")})
@@ -391,6 +389,14 @@ TEST(CopyBlob, DamagedEncryptedLayersAreRefused) {
   changed->Add(OciImage({{content, layer.MediaType, layer.Annotations}}));
   EXPECT_THAT(errorOf(Copy(changed, std::make_shared<Place>(), {.OciDecryptConfig = keys.decrypt})),
               HasSubstr("could not properly decrypt byte stream"));
+
+  // One that has keys but says it is plain would get more keys and stay as it is.
+  auto posing = std::make_shared<Place>(), beyond = std::make_shared<Place>();
+  posing->Add(OciImage({{"plain", manifest::kOciLayerType, layer.Annotations}}));
+  EXPECT_THAT(errorOf(Copy(posing, beyond, {.OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}})),
+              HasSubstr("it has the keys of an encrypted layer, but the type \"" +
+                        std::string(manifest::kOciLayerType) + "\""));
+  EXPECT_EQ(beyond->Blob(digest::FromBytes("plain")), "missing");
 }
 
 // A schema 1 image names no uncompressed digests: they are computed on the way.

@@ -5,6 +5,7 @@
 #include "base/json.h"
 #include "image/manifest/oci.h"
 #include "image/manifest/schema1.h"
+#include "mirkal/setup.h"
 #include "tests/scratch.h"
 
 namespace copy {
@@ -206,6 +207,11 @@ Result<std::string> Copy(const std::shared_ptr<Place>& from, const std::shared_p
   if (options.DestinationCtx.BlobInfoCacheDir.empty())
     options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
   return Image(ctx, policy, *At(to), *At(from), options);
+}
+
+void UseKeyWrappers() {
+  static const bool registered = (mirkal::RegisterKeyWrappers(), true);
+  static_cast<void>(registered);
 }
 
 std::string errorOf(const Result<std::string>& result) {

@@ -87,6 +87,9 @@ class AcceptAnything : public signature::PolicyContext {
 Result<std::string> Copy(const std::shared_ptr<Place>& from, const std::shared_ptr<Place>& to,
                          Options options = {}, const Context& ctx = {});
 
+// Encrypted layers need them; any number of tests may ask.
+void UseKeyWrappers();
+
 // "success" or the error's text.
 std::string errorOf(const Result<std::string>& result);
 

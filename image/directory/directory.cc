@@ -2,8 +2,8 @@
 
 #include <sys/stat.h>
 
-#include <atomic>
 #include <mutex>
+#include <set>
 
 #include "base/file.h"
 #include "base/log.h"
@@ -77,9 +77,38 @@ class dirReference : public ImageReference {
   const std::string resolved_path_;  // the same directory, explicitly
 };
 
+// The images that this process reads at the moment, by their explicit paths: copying one onto itself would
+// erase it first.
+class ImagesInUse {
+ public:
+  static void Add(const std::string& path) {
+    std::lock_guard lock(get().mutex_);
+    get().paths_.insert(path);
+  }
+  static void Remove(const std::string& path) {
+    std::lock_guard lock(get().mutex_);
+    get().paths_.erase(get().paths_.find(path));
+  }
+  static bool Contains(const std::string& path) {
+    std::lock_guard lock(get().mutex_);
+    return get().paths_.contains(path);
+  }
+
+ private:
+  static ImagesInUse& get() {
+    static ImagesInUse& images = *new ImagesInUse();
+    return images;
+  }
+  std::mutex mutex_;
+  std::multiset<std::string> paths_;
+};
+
 class dirImageSource : public ImageSource {
  public:
-  explicit dirImageSource(std::shared_ptr<const dirReference> ref) : ref_(std::move(ref)) {}
+  explicit dirImageSource(std::shared_ptr<const dirReference> ref) : ref_(std::move(ref)) {
+    ImagesInUse::Add(ref_->ResolvedPath());
+  }
+  ~dirImageSource() override { ImagesInUse::Remove(ref_->ResolvedPath()); }
   ImageReferencePtr Reference() const override { return ref_; }
 
   Result<ManifestBlob> GetManifest(const Context&, const InstanceDigest& instance) override {
@@ -155,6 +184,9 @@ class dirImageDestination : public ImageDestination {
     std::lock_guard lock(mutex_);
     if (!replaces_) return {};
     const std::string& directory = ref_->ResolvedPath();
+    if (ImagesInUse::Contains(directory)) {
+      return Errorf("the image in {} cannot be replaced while it is read", Quote(directory));
+    }
     for (const DirectoryEntry& entry :
          TRY(ReadDirectory(directory), "erasing contents in {}", Quote(directory))) {
       // The mark stays, so that a directory that is half erased is still known as ours.

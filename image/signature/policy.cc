@@ -174,23 +174,8 @@ Status readFulcio(std::string_view value, std::optional<prSigstoreSignedFulcio>&
   return {};
 }
 
-Result<PolicyRequirementPtr> readSigstoreSigned(std::string_view value) {
-  auto requirement = std::make_shared<prSigstoreSigned>();
-  prSigstoreSigned& r = *requirement;
-  json::Raw identity;
-  const auto present =
-      TRY(readOptional(value, {{"type", kType},
-                               {"keyPath", json::Into(r.KeyPath)},
-                               {"keyPaths", json::Into(r.KeyPaths)},
-                               {"keyData", json::Into(r.KeyData)},
-                               {"keyDatas", json::Into(r.KeyDatas)},
-                               {"fulcio", [&](std::string_view text) { return readFulcio(text, r.Fulcio); }},
-                               {"rekorPublicKeyPath", json::Into(r.RekorPublicKeyPath)},
-                               {"rekorPublicKeyPaths", json::Into(r.RekorPublicKeyPaths)},
-                               {"rekorPublicKeyData", json::Into(r.RekorPublicKeyData)},
-                               {"rekorPublicKeyDatas", json::Into(r.RekorPublicKeyDatas)},
-                               {"signedIdentity", json::Into(identity)}}));
-  r.SignedIdentity = TRY(signedIdentity(identity));
+// Whether the sources of keys that are named fit together.
+Status checkSources(const prSigstoreSigned& r, const std::set<std::string>& present) {
   const auto empty = [&](const char* name, const auto& list) {
     return present.contains(name) && (!list || list->empty());
   };
@@ -220,6 +205,27 @@ Result<PolicyRequirementPtr> readSigstoreSigned(std::string_view value) {
         "At least one of rekorPublickeyPath, rekorPublicKeyPaths, rekorPublickeyData and rekorPublicKeyDatas "
         "must be specified if fulcio is used");
   }
+  return {};
+}
+
+Result<PolicyRequirementPtr> readSigstoreSigned(std::string_view value) {
+  auto requirement = std::make_shared<prSigstoreSigned>();
+  prSigstoreSigned& r = *requirement;
+  json::Raw identity;
+  const auto present =
+      TRY(readOptional(value, {{"type", kType},
+                               {"keyPath", json::Into(r.KeyPath)},
+                               {"keyPaths", json::Into(r.KeyPaths)},
+                               {"keyData", json::Into(r.KeyData)},
+                               {"keyDatas", json::Into(r.KeyDatas)},
+                               {"fulcio", [&](std::string_view text) { return readFulcio(text, r.Fulcio); }},
+                               {"rekorPublicKeyPath", json::Into(r.RekorPublicKeyPath)},
+                               {"rekorPublicKeyPaths", json::Into(r.RekorPublicKeyPaths)},
+                               {"rekorPublicKeyData", json::Into(r.RekorPublicKeyData)},
+                               {"rekorPublicKeyDatas", json::Into(r.RekorPublicKeyDatas)},
+                               {"signedIdentity", json::Into(identity)}}));
+  r.SignedIdentity = TRY(signedIdentity(identity));
+  TRY(checkSources(r, present));
   return requirement;
 }
 

@@ -131,7 +131,7 @@ struct prSigstoreSigned : PolicyRequirement {
 struct bytesSources {
   std::string_view inconsistency;  // the message when more than one is
   const std::string& path;
-  const std::optional<std::vector<std::string>>& paths;
+  std::optional<std::vector<std::string>> paths = {};
   std::optional<json::Bytes> datum = {};
   std::optional<std::vector<json::Bytes>> data = {};
 };

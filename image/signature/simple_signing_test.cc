@@ -9,6 +9,7 @@
 #include "image/signature/image_testing.h"
 #include "image/signature/policy_context.h"
 #include "image/signature/policy_types.h"
+#include "image/signature/signer.h"
 #include "tests/scratch.h"
 
 namespace signature {
@@ -120,6 +121,8 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
       {"two signers", gpg_->Make(Payload(), "-u plain -u sub --sign"), "Unexpected GPG signature count 2"},
       {"no signature", gpg_->Make(Payload(), "--store"), "Unexpected GPG signature count 0"},
       {"detached", gpg_->Make(Payload(), "-u plain --detach-sign"), unknown},
+      {"encrypted",
+       gpg_->Make(Payload(), "--pinentry-mode loopback --passphrase x -u plain --sign --symmetric"), unknown},
       {"bomb", gpg_->home.Run("head -c 50M /dev/zero | gpg --batch --quiet --no-tty -u plain -z9 --sign"),
        "the signed text exceeds the maximum allowed size of 4194304 bytes"},
 
@@ -135,6 +138,8 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
        "Field optional.timestamp is not is not an integer"},
       {"type", gpg_->Make(critical("pellam", "other")),
        "Unrecognized signature type other container signature"},
+      {"no type", gpg_->Make(critical("\"pellam container signature\"", "null")),
+       "Unrecognized signature type "},
       {"more in the critical part", gpg_->Make(critical(R"({"type")", R"({"x":1,"type")")),
        "Unknown key \"x\""},
       {"no JSON", gpg_->Make("hello"), unknown},
@@ -196,6 +201,10 @@ TEST_F(SimpleSignatures, KeysOfAPolicy) {
       NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":"GPGKeys","keyPaths":[]}]})");
   TestImage image(kName, kManifest, {::SimpleSigning{good}});
   EXPECT_EQ(Why(NewPolicyContext(*policy)->IsRunningImageAllowed({}, image)), "No public keys imported");
+  const auto inline_key =
+      NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":"GPGKeys","keyData":")" +
+                         Base64(gpg_->home.Read("plain.asc")) + "\"}]}");
+  EXPECT_EQ(Why(NewPolicyContext(*inline_key)->IsRunningImageAllowed({}, image)), "");
 }
 
 TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
@@ -245,6 +254,22 @@ TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
   EXPECT_EQ(sign(gpg_->Fingerprint("locked"), "secret"), "");
 }
 
+TEST_F(SimpleSignatures, ByTheSignerOfACopy) {
+  const std::string key = gpg_->Fingerprint("plain");
+  EXPECT_EQ(Why(NewSimpleSigner("", Secret())), "no key identity provided for simple signing");
+  EXPECT_EQ(Why(NewSimpleSigner(key, Secret("a\n"))), "invalid passphrase: must not contain a line break");
+  const auto signer = NewSimpleSigner(key, Secret());
+  ASSERT_TRUE(signer) << Why(signer);
+  const auto sign = [&](const std::string& name) {
+    return (*signer)->SignImageManifest({}, kManifest, *reference::ParseNormalizedNamed(name));
+  };
+  const auto signature = sign(kName);
+  ASSERT_TRUE(signature) << Why(signature);
+  EXPECT_EQ(Why(Ask({std::get<SimpleSigning>(*signature).untrusted_signature})), "");
+  EXPECT_EQ(Why(sign("busybox")),
+            "reference docker.io/library/busybox can’t be signed, it has neither a tag nor a digest");
+}
+
 TEST_F(SimpleSignatures, WhatAnUnknownMessageClaims) {
   const auto dump = [](const std::string& signature) {
     const auto information = GetUntrustedSignatureInformationWithoutVerifying(signature);
@@ -266,6 +291,10 @@ TEST_F(SimpleSignatures, PrivateKeyringsLeaveNothingBehind) {
   const Scratch temporary;
   setenv("TMPDIR", temporary.Path().c_str(), 1);
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Ask({gpg_->home.Read("sub.sig")}));
+  // GnuPG starts another program to ask for the passphrase.
+  const std::string encrypted =
+      gpg_->Make(Payload(), "--pinentry-mode loopback --passphrase x -u plain --sign --symmetric");
+  EXPECT_FALSE(Ask({encrypted}));
   unsetenv("TMPDIR");
   EXPECT_EQ(temporary.Run("ls -A"), "");
 }
@@ -277,6 +306,20 @@ TEST_F(SimpleSignatures, EndsWithItsContext) {
   const auto signature =
       SignDockerManifest(cancelled.Get(), kManifest, kName, mechanism, gpg_->Fingerprint("plain"), Secret());
   EXPECT_TRUE(signature.error().Is(ErrCanceled));
+
+  // Nobody answers the question for the passphrase.
+  gpg_->home.Run(R"(
+    printf '#!/bin/bash\necho OK\nwhile read; do :; done\n' >pinentry
+    chmod +x pinentry
+    echo "pinentry-program $PWD/pinentry" >home/gpg-agent.conf
+    gpgconf --kill gpg-agent)");
+  const Context soon = Context().WithTimeout(std::chrono::milliseconds(500));
+  const auto start = Context::Clock::now();
+  const auto asked =
+      SignDockerManifest(soon, kManifest, kName, mechanism, gpg_->Fingerprint("locked"), Secret());
+  EXPECT_TRUE(asked.error().Is(ErrDeadlineExceeded)) << Why(asked);
+  EXPECT_LT(Context::Clock::now() - start, std::chrono::seconds(20));
+  gpg_->home.Run("rm home/gpg-agent.conf; gpgconf --kill gpg-agent");
 }
 
 }  // namespace

@@ -106,7 +106,9 @@ Result<WrappedKey> wrapFor(EVP_PKEY* recipient, const std::string& algorithm, co
     return result;
   }
   if (!recipient || !EVP_PKEY_is_a(recipient, "EC")) return Errorf("{} needs an EC key", algorithm);
-  const crypto::Key own(EVP_EC_gen(crypto::CurveName(recipient).c_str()));
+  const std::string curve = crypto::CurveName(recipient);
+  if (!curve.starts_with("P-")) return Errorf("a JWE cannot name the curve {}", curve);
+  const crypto::Key own(EVP_EC_gen(curve.c_str()));
   if (!own) return crypto::LastError();
   result.header.epk = json::Raw(PublicJsonWebKey(own.get()));
   const std::string key = TRY(agree(own.get(), recipient, result.header));

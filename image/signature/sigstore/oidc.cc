@@ -120,7 +120,7 @@ class Login {
   Login(const Context& ctx, const OIDCClient& client, Provider provider)
       : ctx_(ctx), client_(client), provider_(std::move(provider)) {}
 
-  Status say(const std::string& text) const;
+  Status say(std::string text) const;
   Result<std::string> askForCode() const;
   Result<Answer> post(const std::string& endpoint, std::string_view what, UrlValues form) const;
   Result<IDToken> accept(const TokenAnswer& answer, const std::string& nonce) const;
@@ -139,7 +139,12 @@ class Login {
   const Provider provider_;
 };
 
-Status Login::say(const std::string& text) const {
+// Some of the text is the provider's, who has no business with the user's terminal.
+Status Login::say(std::string text) const {
+  const auto drives_terminal = [](char c) {
+    return (c >= 0 && c < ' ' && c != '\n' && c != '\t') || c == 0x7f;
+  };
+  std::replace_if(text.begin(), text.end(), drives_terminal, '?');
   return client_.output ? client_.output->Write(text) : WriteAll(STDERR_FILENO, text);
 }
 
@@ -285,7 +290,8 @@ Result<IDToken> Login::finish(const Attempt& attempt, const std::string& code) c
   return accept(TRY(json::Decode<TokenAnswer>(answer.body)), attempt.nonce);
 }
 
-// The address goes to the program as an argument, past any shell.
+// The address goes to the opener as an argument, past any shell. The browser is a child of the opener and
+// lives on when that ends with the login.
 Result<std::string> Login::codeFromBrowser(const RedirectListener& listener, const Attempt& attempt) const {
   const std::string page = attempt.page.String();
   TRY(say("Your browser will now be opened to:\n" + page + "\n"));

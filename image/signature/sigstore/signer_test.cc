@@ -126,6 +126,10 @@ open(path, 'w').write(pem(f'ENCRYPTED {kind} PRIVATE KEY', json.dumps({
   EXPECT_EQ(Why(load("x25519.sealed")), initializing + "unsupported key type");
   EXPECT_TRUE(Why(load("ed25519")).starts_with(initializing + "unsupported pem type: PRIVATE KEY"));
   EXPECT_EQ(Why(load("seal.py")), initializing + "invalid pem block");
+  scratch.Write("bare",
+                "-----BEGIN ENCRYPTED COSIGN PRIVATE KEY-----\ne30=\n"
+                "-----END ENCRYPTED COSIGN PRIVATE KEY-----\n");
+  EXPECT_EQ(Why(load("bare")), initializing + "decrypt: encrypted: unknown kdf name \"\"");
   EXPECT_TRUE(Why(load("missing")).starts_with("reading private key from " + scratch.Path("missing") + ": "));
   EXPECT_EQ(Why(NewSigstoreSigner(scratch.Path("small"), std::nullopt)),
             "private key passphrase not provided");
@@ -299,6 +303,7 @@ TEST(FulcioAndRekor, AnswersOfTheLog) {
        {{.status = 400, .body = R"({"code":400,"message":"bad entry"})"}, created},
        upload + "400 Bad Request: bad entry"},
       {"known", {conflict}, ""},
+      {"known, with no more than its name", {{.status = 409, .headers = {{"Location", "24296 b2"}}}}, ""},
       {"known, without an address", {{.status = 409}}, upload + "409 Conflict"},
       {"known, and gone",
        {bare_conflict},
@@ -315,6 +320,7 @@ TEST(FulcioAndRekor, AnswersOfTheLog) {
        "error parsing Rekor entry body: *"},
   };
   services.server.On("GET /rekor/api/v1/log/entries/24296%2Fb2", {{.body = entry}});
+  services.server.On("GET /rekor/api/v1/log/entries/24296%20b2", {{.body = entry}});
   const RekorClient client(services.server.At("/rekor"), std::chrono::milliseconds(1));
   for (const auto& c : cases) {
     services.server.On("POST /rekor/api/v1/log/entries", c.answers);
@@ -323,6 +329,20 @@ TEST(FulcioAndRekor, AnswersOfTheLog) {
                                        : why == c.error)
         << c.what << ": " << why;
   }
+}
+
+TEST(FulcioAndRekor, NobodyWaitsLongerThanTheCaller) {
+  Services services;
+  const http::TestAnswer stalled{.body = "xyz", .cut = 1, .then = http::Then::kStall};
+  services.server.On("POST /rekor/api/v1/log/entries", {stalled});
+  services.server.On("POST /fulcio/api/v1/signingCert", {stalled});
+  const Context ctx = Context().WithTimeout(std::chrono::milliseconds(100));
+  const auto logged = RekorClient(services.server.At("/rekor")).Upload(ctx, "key", "signature", "payload");
+  EXPECT_TRUE(logged.error().Is(ErrDeadlineExceeded)) << Why(logged);
+  const auto signer = NewSigner(Context().WithTimeout(std::chrono::milliseconds(100)),
+                                {WithFulcioAndPreexistingOIDCIDToken(services.server.At("/fulcio"),
+                                                                     Secret(Token("{" + kVerified + "}")))});
+  EXPECT_TRUE(signer.error().Is(ErrDeadlineExceeded)) << Why(signer);
 }
 
 // ---- Parameter files and passphrases ----
