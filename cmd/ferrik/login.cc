@@ -1,4 +1,3 @@
-// LEAD: see LEAD-NOTE.md in the root of this worktree first. (Remove this line.)
 #include <unistd.h>
 
 #include "base/file.h"

@@ -389,6 +389,14 @@ TEST(CopyBlob, DamagedEncryptedLayersAreRefused) {
   changed->Add(OciImage({{content, layer.MediaType, layer.Annotations}}));
   EXPECT_THAT(errorOf(Copy(changed, std::make_shared<Place>(), {.OciDecryptConfig = keys.decrypt})),
               HasSubstr("could not properly decrypt byte stream"));
+
+  // One that has keys but says it is plain would get more keys and stay as it is.
+  auto posing = std::make_shared<Place>(), beyond = std::make_shared<Place>();
+  posing->Add(OciImage({{"plain", manifest::kOciLayerType, layer.Annotations}}));
+  EXPECT_THAT(errorOf(Copy(posing, beyond, {.OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}})),
+              HasSubstr("it has the keys of an encrypted layer, but the type \"" +
+                        std::string(manifest::kOciLayerType) + "\""));
+  EXPECT_EQ(beyond->Blob(digest::FromBytes("plain")), "missing");
 }
 
 // A schema 1 image names no uncompressed digests: they are computed on the way.

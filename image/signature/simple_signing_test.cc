@@ -306,6 +306,20 @@ TEST_F(SimpleSignatures, EndsWithItsContext) {
   const auto signature =
       SignDockerManifest(cancelled.Get(), kManifest, kName, mechanism, gpg_->Fingerprint("plain"), Secret());
   EXPECT_TRUE(signature.error().Is(ErrCanceled));
+
+  // Nobody answers the question for the passphrase.
+  gpg_->home.Run(R"(
+    printf '#!/bin/bash\necho OK\nwhile read; do :; done\n' >pinentry
+    chmod +x pinentry
+    echo "pinentry-program $PWD/pinentry" >home/gpg-agent.conf
+    gpgconf --kill gpg-agent)");
+  const Context soon = Context().WithTimeout(std::chrono::milliseconds(500));
+  const auto start = Context::Clock::now();
+  const auto asked =
+      SignDockerManifest(soon, kManifest, kName, mechanism, gpg_->Fingerprint("locked"), Secret());
+  EXPECT_TRUE(asked.error().Is(ErrDeadlineExceeded)) << Why(asked);
+  EXPECT_LT(Context::Clock::now() - start, std::chrono::seconds(20));
+  gpg_->home.Run("rm home/gpg-agent.conf; gpgconf --kill gpg-agent");
 }
 
 }  // namespace
