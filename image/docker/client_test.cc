@@ -244,8 +244,10 @@ TEST(RegistryClient, WaitsAndWidensScopes) {
   fixture.server.On("GET /v2/r/manifests/v1", {busy});
   const size_t before = fixture.server.Requests().size();
   EXPECT_FALSE(fixture.Open());
-  EXPECT_EQ(fixture.server.Requests().size() - before, 1u + 5u);
+  EXPECT_EQ(fixture.server.Requests().size() - before, 5u) << "what the probe told is known";
+}
 
+TEST(RegistryClient, AsksForTokens) {
   // A token that is not wide enough: one more request, with the scope that the registry names.
   TestServer tokens;
   tokens.On("GET /token*", [](const TestRequest& request) {
@@ -253,9 +255,13 @@ TEST(RegistryClient, WaitsAndWidensScopes) {
                                           Split(request.target, "scope=").size())};
   });
   const std::string realm = "Bearer realm=\"" + tokens.At("/token?keep=1").String() + "\",service=\"s\"";
-  fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+  Fixture fixture, other;
+  for (TestServer* server : {&fixture.server, &other.server}) {
+    server->On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+  }
+  std::string accepted = "Bearer 3";
   fixture.server.On("GET /v2/r/manifests/v1", [&](const TestRequest& request) {
-    if (request.headers.Get("Authorization") == "Bearer 3") return kManifestAnswer;
+    if (request.headers.Get("Authorization") == accepted) return kManifestAnswer;
     return TestAnswer{
         .status = 401,
         .headers = {
@@ -268,8 +274,20 @@ TEST(RegistryClient, WaitsAndWidensScopes) {
           "GET /token?keep=1&scope=repository%3Ar%3Apull&service=s",
           "GET /token?keep=1&scope=repository%3Ar%3Apull&scope=repository%3Ar%3Apull%2Cpush&service=s"}));
 
+  // The next client uses them again, and asks anew only when they are no longer accepted.
+  ASSERT_TRUE(fixture.Open());
+  EXPECT_EQ(tokens.Requests().size(), 2u);
+  tokens.On("GET /token*", {{.body = R"({"token":"new"})"}});
+  accepted = "Bearer new";
+  fixture.server.On("GET /v2/r/manifests/v1", [&](const TestRequest& request) {
+    if (request.headers.Get("Authorization") == accepted) return kManifestAnswer;
+    return TestAnswer{.status = 401};
+  });
+  ASSERT_TRUE(fixture.Open());
+  EXPECT_EQ(tokens.Requests().size(), 3u);
+
   tokens.On("GET /token*", {{.body = R"({"token":"s3cret","expires_in":"300"})"}});
-  const auto unreadable = fixture.Open();
+  const auto unreadable = other.Open();
   ASSERT_FALSE(unreadable);
   EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
 }
