@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/close_range.h>
+#include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -275,9 +276,11 @@ void Process::Kill() {
 namespace {
 
 // Feeds a program and reads what it answers, on one thread: a thread of its own for the input could still be
-// reading the caller's source when the caller has left. Output comes first; the source is only asked while
-// the program has nothing to say, and the kernel's pipes keep both sides busy in between.
+// reading the caller's source when the caller has left. The program's pipe is kept half full at least, so
+// that it works on while the caller is busy with what it got.
 class Conversation : public Reader {
+  static constexpr int kPipeSize = 1 << 20;
+
  public:
   Conversation(const Context& ctx, ProcessCommand command, std::unique_ptr<Reader> source, size_t error_limit)
       : ctx_(ctx), poller_(ctx), source_(std::move(source)), error_limit_(error_limit) {
@@ -290,6 +293,11 @@ class Conversation : public Reader {
       if (const Status running = ctx_.Check(); !running) {
         fail(running.error());
         break;
+      }
+      if (int unread = 0; in_ && ioctl(in_.Get(), FIONREAD, &unread) == 0 && unread < kPipeSize / 2) {
+        bool full = false;
+        if (const Status fed = feed(full); !fed) fail(fed.error());
+        if (result_) break;
       }
       if (out_) {
         const ssize_t n = read(out_.Get(), buffer.data(), buffer.size());
@@ -315,7 +323,7 @@ class Conversation : public Reader {
                    err = TRY(MakeDescriptorPipe());
     for (const int fd : {in.write.Get(), out.read.Get(), err.read.Get()}) {
       fcntl(fd, F_SETFL, O_NONBLOCK);
-      if (fd != err.read.Get()) fcntl(fd, F_SETPIPE_SZ, 1 << 20);  // refused above the user's limit
+      if (fd != err.read.Get()) fcntl(fd, F_SETPIPE_SZ, kPipeSize);  // refused above the user's limit
     }
     command.in = in.read.Get();
     command.out = out.write.Get();
@@ -345,32 +353,38 @@ class Conversation : public Reader {
     }
   }
 
+  // Passes a piece of the source on, unless the pipe is full.
+  Status feed(bool& full) {
+    if (pending_.empty()) {
+      const Result<size_t> n = source_->Read(chunk_);
+      if (!n) source_error_ = n.error();
+      if (!n || *n == 0) {
+        source_ended_ = true;
+        in_ = Fd();
+        return {};
+      }
+      pending_ = std::string_view(chunk_).substr(0, *n);
+    }
+    const ssize_t n = write(in_.Get(), pending_.data(), pending_.size());
+    if (n > 0) {
+      pending_.remove_prefix(static_cast<size_t>(n));
+    } else if (errno == EPIPE) {
+      in_ = Fd();  // it has read what it wanted
+    } else if (errno == EAGAIN) {
+      full = true;
+    } else if (errno != EINTR) {
+      return MakeSystemError(errno, "write");
+    }
+    return {};
+  }
+
   // One piece of work, or a wait when there is none.
   Status step() {
     readErrors();
-    bool in_full = false;
     if (in_) {
-      if (pending_.empty()) {
-        const Result<size_t> n = source_->Read(chunk_);
-        if (!n) source_error_ = n.error();
-        if (!n || *n == 0) {
-          source_ended_ = true;
-          in_ = Fd();
-          return {};
-        }
-        pending_ = std::string_view(chunk_).substr(0, *n);
-      }
-      const ssize_t n = write(in_.Get(), pending_.data(), pending_.size());
-      if (n > 0) {
-        pending_.remove_prefix(static_cast<size_t>(n));
-        return {};
-      }
-      if (errno == EPIPE) {
-        in_ = Fd();  // it has read what it wanted
-        return {};
-      }
-      if (errno != EAGAIN && errno != EINTR) return MakeSystemError(errno, "write");
-      in_full = true;
+      bool full = false;
+      TRY(feed(full));
+      if (!full) return {};
     }
     // Without output to wait for, the end of the program is what counts: something that it started may hold
     // its standard error open for much longer.
@@ -386,7 +400,7 @@ class Conversation : public Reader {
     }
     pollfd ready[] = {{.fd = out_.Get(), .events = POLLIN},
                       {.fd = err_.Get(), .events = POLLIN},
-                      {.fd = in_full ? in_.Get() : -1, .events = POLLOUT}};
+                      {.fd = in_.Get(), .events = POLLOUT}};
     return poller_.Wait(ready);
   }
 

@@ -1,7 +1,6 @@
-// Starting other programs. A child gets the descriptors, arguments and environment that its command names
-// (and descriptors that this program was started with), and SIGPIPE, which this program ignores, ends it as
-// usual. Whoever starts a process owns it: a Process that is destroyed is killed and reaped, so nothing
-// outlives its scope.
+// Starting other programs. A child gets exactly the descriptors, arguments and environment that its command
+// names, and SIGPIPE, which this program ignores, ends it as usual. Whoever starts a process owns it: a
+// Process that is destroyed is killed and reaped, so nothing outlives its scope.
 //
 //   ProcessCommand gpg{.program = "gpg", .arguments = {"gpg", "--version"}};
 //   const ProcessOutput version = TRY(RunProcess(ctx, gpg));
@@ -93,8 +92,8 @@ struct ProcessOutput {
 // fails only when the program could not be run; how it ended is in `status`.
 Result<ProcessOutput> RunProcess(const Context& ctx, ProcessCommand command, std::string_view input = "",
                                  int64_t limit = 64 << 20);
-// The same with a borrowed stream, which a successful program has then read to its end. When the stream fails,
-// its error is the status.
+// The same with a borrowed stream, which a successful program has then read to its end. When the stream
+// fails, its error is the status.
 Result<ProcessOutput> RunProcess(const Context& ctx, ProcessCommand command, Reader& input,
                                  int64_t limit = 64 << 20);
 

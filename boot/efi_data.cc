@@ -37,8 +37,9 @@ efi_status read_protocol_seed(fw_address rng, uint8_t* to) {
 }
 
 // A seed is good for one boot only: it counts when it could be deleted.
-bool take_variable_seed(uint64_t size, uint8_t* to) {
-  if (fw::get_variable(kSeedVariable, kSeedTable, nullptr, &size, to) == EFI_SUCCESS &&
+bool take_variable_seed(const uint64_t size, uint8_t* to) {
+  uint64_t read = size;  // more, when the variable has grown since it was measured
+  if (fw::get_variable(kSeedVariable, kSeedTable, nullptr, &read, to) == EFI_SUCCESS && read == size &&
       fw::set_variable(kSeedVariable, kSeedTable, 0, 0, nullptr) == EFI_SUCCESS)
     return true;
   mem_fill(to, 0, size);

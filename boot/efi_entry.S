@@ -59,6 +59,7 @@ efi_entry_32:
 	movl %ecx, STATE_IMAGE(%edi)
 	movl %edx, STATE_SYSTEM_TABLE(%edi)
 	movl %esi, STATE_PARAMS(%edi)
+	movl %esp, STATE_STACK(%edi)
 	movb $0, (efi_firmware_is_64bit - 1b)(%ebx)
 	movl %cr0, %eax
 	btrl $31, %eax				// PG
@@ -70,9 +71,9 @@ efi_entry_32:
 	.code64
 
 efi_mixed_mode_continue:
-	movl %esp, %esp				// 32-bit mode leaves the upper half undefined
-	andq $~15, %rsp
 	leaq efi32_boot_state(%rip), %rax
+	movl STATE_STACK(%rax), %esp		// the firmware's: its functions may use 128 KB, more than boot_entry_32 has
+	andq $~15, %rsp
 	movl STATE_IMAGE(%rax), %edi
 	movl STATE_SYSTEM_TABLE(%rax), %esi
 	movl STATE_PARAMS(%rax), %edx
@@ -194,9 +195,10 @@ efi_enter_32:
 	.set STATE_SYSTEM_TABLE, 36
 	.set STATE_PARAMS, 40
 	.set STATE_SCRATCH, 44
+	.set STATE_STACK, 48
 	.set BP_SCRATCH, 0x1e4
 	.data
 	.balign 16
 efi32_boot_state:
-	.skip 48
+	.skip 52
 	.section .note.GNU-stack, "", @progbits

@@ -52,7 +52,7 @@ efi_status load_from_loader(page_buffer* disk, uint64_t limit) {
   uint64_t size = 0;
   if (fw::load_file(loader, path, &size, nullptr) != EFI_BUFFER_TOO_SMALL) return EFI_LOAD_ERROR;
   status = efi_alloc_pages_below(size, &disk->address, limit);
-  if (status != EFI_SUCCESS) return status;
+  if (status != EFI_SUCCESS) return status == EFI_NOT_FOUND ? EFI_OUT_OF_RESOURCES : status;
   disk->size = disk->room = size;
   if (fw::load_file(loader, path, &size, reinterpret_cast<void*>(disk->address)) != EFI_SUCCESS) {
     disk->free();

@@ -93,7 +93,7 @@ void efi_switch_paging_depth() {
     mem_fill(spare, 0, kPage);
     *reinterpret_cast<uint64_t*>(spare) = hw::read_cr3() | 0x67;
   } else {
-    const uint64_t address_bits = phys_addr_mask & ~(kPage - 1);
+    const uint64_t address_bits = phys_addr_mask & ~cbit_mask & ~(kPage - 1);
     const uint64_t below = hw::at<uint64_t>(hw::read_cr3() & address_bits) & address_bits;
     if (below < kFourGigabytes) {
       root = below;

@@ -68,7 +68,7 @@ struct MainFlow : testing::Test {
     opt_nokaslr = opt_no5lvl = false;
     stub_console_level = 7;
     serial_base_port = 0;
-    stub_heap_base = 0;
+    stub_heap_base = cbit_mask = 0;
     while (heap_live_count > 0) heap_free(nullptr);  // a fatal error leaves the heap in use
     boot_cpu = {};
   }
@@ -290,7 +290,8 @@ TEST_F(MainFlow, FiveLevelsCanBeDeclined) {
   };
   machine.cr4 |= 1 << 12;
   machine.cr3 = 0x5000;
-  const uint64_t below = 0x6067;
+  cbit_mask = uint64_t{1} << 51;
+  const uint64_t below = cbit_mask | 0x6067;
   memcpy(&machine.low[0x5000], &below, 8);
   EXPECT_EQ(Run("no5lvl"), std::nullopt);
   ASSERT_EQ(calls.size(), 2u);

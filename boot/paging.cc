@@ -28,7 +28,7 @@ INITIALISED uint64_t trampoline_base = 0;
 uint8_t trampoline_save_area[0x2000];
 
 uint64_t* table_at(uint64_t entry) {
-  return static_cast<uint64_t*>(hw::physical(entry & phys_addr_mask & ~(kPage - 1)));
+  return static_cast<uint64_t*>(hw::physical(entry & phys_addr_mask & ~cbit_mask & ~(kPage - 1)));
 }
 uint64_t address_of(const void* pointer) { return reinterpret_cast<uint64_t>(pointer); }
 

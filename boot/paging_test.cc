@@ -32,7 +32,10 @@ class Paging : public testing::Test {
     params_->hdr.cmd_line_ptr = 0x8000;
     SetCommandLine("quiet");
   }
-  ~Paging() { serial_base_port = 0; }
+  ~Paging() {
+    serial_base_port = 0;
+    cbit_mask = 0;
+  }
   void SetCommandLine(const char* text) { strcpy(reinterpret_cast<char*>(&machine_.low[0x8000]), text); }
 
   // What the processor would find: the entry that maps the address, 0 when none does.
@@ -139,7 +142,8 @@ TEST_P(Depth, IsSwitchedOnlyWhenItHasToBe) {
   SetCommandLine(GetParam().options);
   alignas(4096) static uint64_t top[512], below[512];
   alignas(4096) static uint8_t switch_page[4096];
-  top[0] = reinterpret_cast<uint64_t>(below) | 0x67;
+  cbit_mask = uint64_t{1} << 51;  // entries carry it, addresses do not
+  top[0] = reinterpret_cast<uint64_t>(below) | cbit_mask | 0x67;
   below[3] = 0x12345067;
   machine_.cr3 = reinterpret_cast<uint64_t>(top);
   machine_.cr4 = GetParam().five_now ? 0x1020 : 0x20;

@@ -17,7 +17,7 @@ inline uint8_t in8(uint16_t port) {
 }
 inline void out8(uint8_t value, uint16_t port) { asm volatile("outb %0, %1" ::"a"(value), "Nd"(port)); }
 
-// The low 64 GB are mapped as they are.
+// Memory is mapped as it is.
 template <typename T>
 T& at(uint64_t address) {
   return *reinterpret_cast<T*>(address);

@@ -2,8 +2,10 @@
 // little more than what was unpacked, without an interrupt table, with RSI = boot parameters. Whatever is used before
 // the own tables are in place lies in initialised data: nobody has cleared, or mapped, the rest.
 //
-// The own tables map the low 64 GB as they are, and the kernel's window of 1 GB at its virtual base.
+// The own tables map all memory up to 64 TB as it is, and the kernel's window of 1 GB at its virtual base. The first 64 GB
+// have pages of 2 MB, and are all there is on a processor without larger ones.
 #define LOW_GIGABYTES 64
+#define THIRD_LEVELS 128
 	.section ".head.text", "ax", @progbits
 	.code64
 	.globl kernel_entry
@@ -41,6 +43,17 @@ kernel_entry:
 	addq $0x1000, %rax
 	addq $8, %rdi
 	loop 1b
+	movl $0x80000001, %eax
+	cpuid
+	btl $26, %edx				// pages of 1 GB
+	jnc 2f
+	movabsq $(LOW_GIGABYTES << 30 | 0x83), %rax
+	movl $(512 * THIRD_LEVELS - LOW_GIGABYTES), %ecx
+1:	movq %rax, (%rdi)
+	addq $0x40000000, %rax
+	addq $8, %rdi
+	loop 1b
+2:
 
 	// The window: the slot of the kernel's virtual base maps its physical base, and so on upwards.
 	movq $kernel_entry, %r13		// virtual base, as relocated
@@ -61,7 +74,12 @@ kernel_entry:
 	orq $3, %rax
 	movq %rax, (511 * 8)(%rdi)
 	leaq (third_level + 3)(%rip), %rax
-	movq %rax, (%rdi)
+	xorl %ecx, %ecx
+1:	movq %rax, (%rdi, %rcx, 8)
+	addq $0x1000, %rax
+	incl %ecx
+	cmpl $THIRD_LEVELS, %ecx
+	jb 1b
 	movq %cr4, %rcx
 	btl $12, %ecx				// five levels
 	jnc 1f
@@ -121,7 +139,7 @@ kernel_gdt_pointer:
 directories:
 	.fill 512 * LOW_GIGABYTES, 8, 0
 third_level:
-	.fill 512, 8, 0
+	.fill 512 * THIRD_LEVELS, 8, 0
 third_level_high:
 	.fill 512, 8, 0
 window:

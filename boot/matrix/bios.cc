@@ -77,7 +77,7 @@ struct ChainRow {
   const char* name;
   const char *first, *second;
   uint64_t levels;
-  const char* memory = "1024";  // much of it: the image is loaded above 4 GB
+  const char* memory = "1024M";  // much of it: the image is loaded above 4 GB
 };
 
 class Chain : public testing::TestWithParam<ChainRow> {};
@@ -145,13 +145,19 @@ TEST(Bios, LargeImageMovesOverItself) {
   }
 }
 
-// The kernel lands above 4 GB more often than not.
-TEST(Bios, PlainProcessorWithMuchMemory) {
-  Scratch scratch;
-  const Report report =
-      Boot(scratch, {"-kernel", BootImage(), "-append", "quiet", "-m", "12G", "-cpu", "Nehalem"});
-  ExpectKernelIsWell(report);
-  EXPECT_EQ(report.Number("paging_levels"), 4u);
+// The kernel lands high up more often than not.
+TEST(Bios, MuchMemory) {
+  const struct {
+    std::string memory, cpu;
+    uint64_t levels;
+  } cases[] = {{"12G", "Nehalem", 4}, {"900G", "max", 5}};
+  for (const auto& c : cases) {
+    Scratch scratch;
+    const Report report =
+        Boot(scratch, {"-kernel", BootImage(), "-append", "quiet", "-m", c.memory, "-cpu", c.cpu});
+    ExpectKernelIsWell(report);
+    EXPECT_EQ(report.Number("paging_levels"), c.levels);
+  }
 }
 
 TEST(Bios, QuietIsQuiet) {
@@ -161,12 +167,24 @@ TEST(Bios, QuietIsQuiet) {
 }
 
 TEST(Bios, UnsuitableProcessorIsNamed) {
-  Scratch scratch;
-  Arguments arguments = BiosArguments(scratch, kConsole, "");
-  arguments.insert(arguments.end(), {"-cpu", "pentium3"});
-  const Report report = Boot(scratch, arguments, "appropriate for your CPU.\r\n");
-  EXPECT_THAT(report.text, HasSubstr("This kernel requires an x86-64 CPU, but only detected an i686 CPU.\r\n"
-                                     "Unable to boot - please use a kernel appropriate for your CPU.\r\n"));
+  const std::string hides_pae = "qemu64,-pae,vendor=GenuineIntel,family=6,model=13",
+                    sorry = "Unable to boot - please use a kernel appropriate for your CPU.\r\n";
+  const struct {
+    std::string cpu, options, end;
+  } cases[] = {
+      {"pentium3", "", "This kernel requires an x86-64 CPU, but only detected an i686 CPU.\r\n" + sorry},
+      {hides_pae, "",
+       "WARNING: PAE disabled. Use parameter 'forcepae' to enable at your own risk!\r\n"
+       "This kernel requires the following features not present on the CPU:\r\npae \r\n" +
+           sorry},
+      {hides_pae, " forcepae", "WARNING: Forcing PAE in CPU flags\r\nProbing EDD"},
+  };
+  for (const auto& c : cases) {
+    Scratch scratch;
+    Arguments arguments = BiosArguments(scratch, kConsole + c.options, "");
+    arguments.insert(arguments.end(), {"-cpu", c.cpu});
+    EXPECT_THAT(Boot(scratch, arguments, c.end).text, HasSubstr(c.end));
+  }
 }
 
 }  // namespace

@@ -144,8 +144,12 @@ Report Boot(const Scratch& scratch, Arguments arguments, const std::string& unti
   };
   set_default("-M", "q35");
   set_default("-cpu", "max");
-  set_default("-m", "1024");
+  set_default("-m", "1024M");
   command.insert(command.end(), arguments.begin(), arguments.end());
+  // A machine may have more memory than this one, as long as it touches little of it.
+  set("-object",
+      "memory-backend-ram,id=ram,reserve=off,size=" + *(std::find(command.begin(), command.end(), "-m") + 1));
+  set("-machine", "memory-backend=ram");
 
   Process emulator(command, output);
   const auto end = std::chrono::steady_clock::now() + limit;

@@ -54,9 +54,9 @@ class Background {
 };
 
 // Runs the machine until the kernel ends it. A machine that hangs is stopped: at once when `until` appears on
-// its serial port, else after `limit`.
+// its serial port, else after `limit`, which no start comes near on a busy computer either.
 Report Boot(const Scratch& scratch, Arguments arguments, const std::string& until = "",
-            std::chrono::seconds limit = std::chrono::seconds(120));
+            std::chrono::seconds limit = std::chrono::minutes(10));
 
 // Drives of UEFI firmware: its code and a fresh copy of its variables.
 Arguments Firmware(const Scratch& scratch, const std::string& code, const std::string& variables);

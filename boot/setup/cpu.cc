@@ -116,7 +116,7 @@ void uncover_features() {
     write_msr(kFeatureMask, {0xffffffff, v.high});
     cpu.features[0] = cpuid(1).edx;
     write_msr(kFeatureMask, v);
-  } else if (missing0() == kPae && is_vendor("GenuineIntel") && cpu.level == 6 &&
+  } else if (missing0() == kPae && is_vendor("GenuineIntel") && cpu.family == 6 &&
              (cpu.model == 9 || cpu.model == 13)) {
     if (find_word("forcepae")) {
       print("WARNING: Forcing PAE in CPU flags\n");

@@ -8,21 +8,22 @@ bool key_pending() {
   constexpr uint32_t kZero = 0x40;
   return !(r.eflags & kZero);
 }
-char read_key() { return bios(0x16, 0x0000).eax; }
+char read_key() { return bios(0x16, 0x0000).eax; }  // 0: a key without a character
 
-// 0 when the time is up.
-char read_key_within(int seconds) {
+constexpr int kNoKey = -1;  // the time is up
+
+int read_key_within(int seconds) {
   const auto clock_seconds = [] { return high(bios(0x1a, 0x0200).edx); };
   uint8_t last = clock_seconds();
   while (seconds) {
-    if (key_pending()) return read_key();
+    if (key_pending()) return uint8_t(read_key());
     const uint8_t now = clock_seconds();
     if (now != last) {
       last = now;
       --seconds;
     }
   }
-  return 0;
+  return kNoKey;
 }
 
 void show_modes() {
@@ -83,8 +84,8 @@ uint16_t ask_for_mode() {
   print("Press <ENTER> to see video modes available, <SPACE> to continue, or wait 30 sec\n");
   while (key_pending()) read_key();
   for (;;) {
-    const char key = read_key_within(30);
-    if (key == ' ' || !key) return kModeCurrent;
+    const int key = read_key_within(30);
+    if (key == ' ' || key == kNoKey) return kModeCurrent;
     if (key == '\r') break;
     put_char('\a');
   }

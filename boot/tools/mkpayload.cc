@@ -1,4 +1,4 @@
-// mkpayload KERNEL PAYLOAD HEADER [SPAN...]: turns a kernel, an x86-64 ELF file linked with `ld -q`, into
+// mkpayload KERNEL PAYLOAD HEADER: turns a kernel, an x86-64 ELF file linked with `ld -q`, into
 // what the boot image unpacks: the file up to the end of its segments, and behind it three lists of the
 // places that hold addresses, so that the kernel can run at another virtual address. HEADER receives the
 // sizes as definitions for the assembler.
@@ -22,7 +22,8 @@
 
 namespace {
 
-constexpr uint64_t kLoadAddress = 0x1000000, kAlignment = 0x200000, kVirtualBase = 0xffffffff80000000;
+constexpr uint64_t kLoadAddress = 0x1000000, kAlignment = 0x200000, kVirtualBase = 0xffffffff80000000,
+                   kVirtualRoom = 0x40000000 - kLoadAddress;
 
 [[noreturn]] __attribute__((format(printf, 1, 2))) void fail(const char* format, ...) {
   va_list arguments;
@@ -102,6 +103,7 @@ Relocations CollectRelocations(Kernel& kernel) {
   for (auto* section = sections; section < sections + header.e_shnum; ++section) {
     if (section->sh_type != SHT_RELA || section->sh_info >= header.e_shnum) continue;
     if (!(sections[section->sh_info].sh_flags & SHF_ALLOC)) continue;
+    if (section->sh_link >= header.e_shnum) fail("a relocation section names no symbols");
     any = true;
     const Elf64_Shdr& symbol_table = sections[section->sh_link];
     const uint64_t symbol_count = symbol_table.sh_size / sizeof(Elf64_Sym);
@@ -167,7 +169,7 @@ int main(int argc, char** argv) {
   append(relocations.words64);
   append(relocations.inverse32);
   append(relocations.words32);
-  if (payload.size() > UINT32_MAX) fail("the kernel is too large");
+  if (std::max(payload.size(), placement.memory_end) > kVirtualRoom) fail("the kernel is too large");
   Write(argv[2], payload);
 
   const auto pages = [](uint64_t size) { return (size + 0xfff) & ~uint64_t{0xfff}; };

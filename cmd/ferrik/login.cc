@@ -40,6 +40,7 @@ CommandPtr loginCmd(const globalOptions& global) {
     FileReader input(TRY(Duplicate(STDIN_FILENO), "standard input"));
     opts->loginOpts.Stdin = &input;
     opts->loginOpts.Stdout = &out;
+    opts->loginOpts.AcceptRepositories = true;
     return auth::Login(global.commandTimeoutContext(), registryContext(global, opts->tlsVerify),
                        opts->loginOpts, arguments);
   };
@@ -58,6 +59,7 @@ CommandPtr logoutCmd(const globalOptions& global) {
   command->run = [opts, &global](const commandline::Command&, const commandline::Arguments& arguments,
                                  Writer& out) {
     opts->logoutOpts.Stdout = &out;
+    opts->logoutOpts.AcceptRepositories = true;
     return auth::Logout(global.commandTimeoutContext(), registryContext(global, opts->tlsVerify),
                         opts->logoutOpts, arguments);
   };

@@ -211,8 +211,8 @@ Result<Secret> promptForPassphrase(const std::string& keyFile, int input, Writer
   if (!isatty(input)) {
     return Errorf("Cannot prompt for a passphrase for key {}, standard input is not a TTY", keyFile);
   }
-  TRY(output.Write(fmt::format("Passphrase for key {}: ", keyFile)));
-  Secret passphrase = TRY(password::Read(input), "Error reading password");
+  const auto prompt = [&] { return output.Write(fmt::format("Passphrase for key {}: ", keyFile)); };
+  Secret passphrase = TRY(password::Read(input, prompt), "Error reading password");
   TRY(output.Write("\n"));
   return passphrase;
 }

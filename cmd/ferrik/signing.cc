@@ -12,7 +12,7 @@ namespace {
 
 using commandline::Arguments;
 
-// A file that the user names: a manifest, a signature, keys.
+// A manifest or a signature.
 Result<std::string> readFile(const std::string& path) { return ReadFile(path, limits::kManifest); }
 
 struct standaloneSignOptions {
@@ -56,8 +56,8 @@ struct standaloneVerifyOptions {
     if (publicKeyFile.empty()) {
       mechanism = TRY(signature::NewGPGSigningMechanism(), "Error initializing GPG");
     } else {
-      const std::string keys =
-          TRY(readFile(publicKeyFile), "Error reading public keys from {}", publicKeyFile);
+      const std::string keys = TRY(ReadFile(publicKeyFile, limits::kConfiguration),
+                                   "Error reading public keys from {}", publicKeyFile);
       auto ephemeral = TRY(signature::NewEphemeralGPGSigningMechanism({keys}), "Error initializing GPG");
       mechanism = std::move(ephemeral.mechanism);
       if (any) fingerprints = std::move(ephemeral.key_identities);

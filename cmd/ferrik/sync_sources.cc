@@ -121,8 +121,8 @@ class registrySource {
       return {};
     }
     for (const auto& [repository, names] : config_.Images) {
-      addRepository(repository, [&](const reference::Named& name) -> Result<References> {
-        return names.empty() ? everyTag(name) : listed(name, names);
+      addRepository(repository, [&](const reference::Named& name, const Fields& entry) -> Result<References> {
+        return names.empty() ? everyTag(name, entry) : listed(name, names);
       });
     }
     addFiltered(config_.ImagesByTagRegex, tagRegexFilter);
@@ -131,38 +131,37 @@ class registrySource {
   }
 
  private:
-  using filterFunc = std::function<bool(const std::string& tag)>;
+  using Fields = std::vector<logging::Field>;
+  // Whether a tag is wanted. The fields are those of its repository's log lines.
+  using filterFunc = std::function<bool(const std::string& tag, const Fields& entry)>;
 
-  std::vector<logging::Field> fields(const std::string& repository) const {
-    return {{"repo", repository}, {"registry", registry_}};
-  }
-  static void skip(std::string_view what, const Error& cause, const std::vector<logging::Field>& fields) {
+  static void skip(std::string_view what, const Error& cause, const Fields& fields) {
     logging::Write(Level::kError, what, fields);
     logging::Write(Level::kError, cause.Message(), fields);
   }
 
-  void addRepository(const std::string& repository,
-                     const std::function<Result<References>(const reference::Named&)>& images) {
-    const auto entry = fields(repository);
+  void addRepository(
+      const std::string& repository,
+      const std::function<Result<References>(const reference::Named&, const Fields&)>& images) {
+    const Fields entry = {{"repo", repository}, {"registry", registry_}};
     const auto name = parseRepositoryReference(registry_ + "/" + repository);
     if (!name) return skip("Error parsing repository name, skipping", name.error(), entry);
     logging::Write(Level::kInfo, "Processing repo", entry);
-    auto references = images(*name);
+    auto references = images(*name, entry);
     if (!references) return skip("Error processing repo, skipping", references.error(), entry);
     if (references->empty()) return logging::Write(Level::kWarning, "No refs to sync found", entry);
     descriptors_.push_back({"", std::move(*references), sys_});
   }
 
-  Result<References> everyTag(const reference::Named& name) const {
-    logging::Write(Level::kInfo, "Querying registry for image tags",
-                   {{"repo", name.Path()}, {"registry", registry_}});
+  Result<References> everyTag(const reference::Named& name, const Fields& entry) const {
+    logging::Write(Level::kInfo, "Querying registry for image tags", entry);
     return imagesToCopyFromRepo(ctx_, sys_, name);
   }
 
   static Result<References> listed(const reference::Named& name, const std::vector<std::string>& names) {
     References references;
     for (const std::string& text : names) {
-      const std::vector<logging::Field> entry = {{"ref", text}};
+      const Fields entry = {{"ref", text}};
       const auto digest = digest::Parse(text);
       if (!digest) LogDebug("Ref was not a digest, trying as a tag: {}", digest.error());
       const auto full = digest ? reference::WithDigest(name, *digest) : reference::WithTag(name, text);
@@ -191,9 +190,10 @@ class registrySource {
       filters.emplace_back(repository, std::move(*filter));
     }
     for (const auto& [repository, filter] : filters) {
-      addRepository(repository, [&](const reference::Named& name) -> Result<References> {
-        References references = TRY(everyTag(name));
-        std::erase_if(references, [&](const auto& r) { return !filter(*r->DockerReference()->Tag()); });
+      addRepository(repository, [&](const reference::Named& name, const Fields& entry) -> Result<References> {
+        References references = TRY(everyTag(name, entry));
+        std::erase_if(references,
+                      [&](const auto& r) { return !filter(*r->DockerReference()->Tag(), entry); });
         return references;
       });
     }
@@ -202,14 +202,18 @@ class registrySource {
   static Result<filterFunc> tagRegexFilter(const std::string& expression) {
     const auto compiled = std::make_shared<re2::RE2>(expression, re2::RE2::Quiet);
     if (!compiled->ok()) return Errorf("error parsing regexp: {}: {}", compiled->error(), Quote(expression));
-    return filterFunc([compiled](const std::string& tag) { return re2::RE2::PartialMatch(tag, *compiled); });
+    return filterFunc(
+        [compiled](const std::string& tag, const Fields&) { return re2::RE2::PartialMatch(tag, *compiled); });
   }
 
   static Result<filterFunc> semverFilter(const std::string& expression) {
     const auto constraint = TRY(semver::Constraint::Parse(expression));
-    return filterFunc([constraint](const std::string& tag) {
+    return filterFunc([constraint](const std::string& tag, const Fields& entry) {
       const auto version = semver::Parse(tag);
-      if (!version) LogTrace("Tag {} cannot be parsed as semver, skipping", Quote(tag));
+      if (!version) {
+        logging::Write(Level::kTrace, fmt::format("Tag {} cannot be parsed as semver, skipping", Quote(tag)),
+                       entry);
+      }
       return version && constraint.Check(*version);
     });
   }

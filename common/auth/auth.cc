@@ -12,13 +12,14 @@
 #include "common/password/password.h"
 #include "image/docker/config/config.h"
 #include "image/docker/docker.h"
+#include "image/sysregistries/sysregistries.h"
 #include "storage/homedir/homedir.h"
 
 namespace auth {
 
 namespace {
 
-constexpr size_t kMaxPasswordLine = 64 << 10;
+constexpr size_t kMaxPasswordLine = 64 << 10, kMaxPassword = 1 << 20;
 
 constexpr char kAuthFileHelp[] =
     "path of the authentication file. Use REGISTRY_AUTH_FILE environment variable to override";
@@ -39,8 +40,7 @@ Result<SystemContext> systemContextWithOptions(SystemContext sys, const std::str
     if (!compat_file.empty()) {
       return Errorf(
           "options for paths to the credential file and to the Docker-compatible credential file can not be "
-          "set "
-          "simultaneously");
+          "set simultaneously");
     }
     if (auth_file == other_tools_file) {
       LogWarning("saving credentials to ~/.docker/config.json, but not using Docker-compatible file format");
@@ -67,30 +67,47 @@ struct CredentialsKey {
   std::string key, registry;
 };
 
-Result<CredentialsKey> parseCredentialsKey(std::string argument) {
+Result<CredentialsKey> parseCredentialsKey(std::string argument, bool accept_repositories) {
   if (argument.starts_with("https://") || argument.starts_with("http://")) {
     const auto url = Url::Parse(argument);
     if (!url) return Errorf("trimming http{{s}} prefix: {}", url.error());
     argument = url->host;
   }
   const CutResult cut = Cut(argument, "/");
-  const CredentialsKey result{argument, std::string(cut.before)};
-  if (!cut.found) return result;
+  const std::string registry(cut.before);
+  if (!cut.found || !accept_repositories) return CredentialsKey{registry, registry};
   const auto name =
       TRY(reference::ParseNormalizedNamed(argument), "parse reference from {}", Quote(argument));
   if (!reference::IsNameOnly(name)) {
     return Errorf("reference {} contains tag or digest", Quote(name.String()));
   }
-  if (name.Domain() != result.registry) {
+  if (name.Domain() != registry) {
     return Errorf("internal error: key {} registry mismatch, {} vs. {}", Quote(argument),
                   Quote(name.String()), Quote(name.Domain()));
   }
-  return result;
+  return CredentialsKey{argument, registry};
 }
 
-Status checkAuthFile(const std::string& file) {
-  if (!file.empty()) TRY(Exists(file), "credential file is not accessible");
-  return {};
+Result<std::string> defaultRegistryWhenUnspecified(const SystemContext& sys) {
+  const auto search = TRY(sysregistries::UnqualifiedSearchRegistriesWithOrigin(sys),
+                          "getting registry from registry.conf, please specify a registry");
+  if (search.Registries.empty()) {
+    return Errorf("no registries found in registries.conf, a registry must be provided");
+  }
+  LogDebug("registry not specified, default to the first registry {} from registries.conf",
+           Quote(search.Registries[0]));
+  return search.Registries[0];
+}
+
+// What the only argument names. `to_do` is for messages: "log in to".
+template <class Options>
+Result<CredentialsKey> keyFrom(const std::vector<std::string>& arguments, const SystemContext& sys,
+                               const Options& options, std::string_view command, std::string_view to_do) {
+  if (arguments.size() > 1) return Errorf("{} accepts only one registry to {}", command, to_do);
+  if (!arguments.empty()) return parseCredentialsKey(arguments[0], options.AcceptRepositories);
+  if (!options.AcceptUnspecifiedRegistry) return Errorf("please provide a registry to {}", to_do);
+  const std::string registry = TRY(defaultRegistryWhenUnspecified(sys));
+  return CredentialsKey{registry, registry};
 }
 
 // All of standard input without its line ends.
@@ -101,9 +118,9 @@ Result<Secret> passwordFrom(Reader& input) {
     Secret line(TRY(lines.ReadLine(kMaxPasswordLine), "reading password"));
     std::string_view text = line.Reveal();
     if (text.empty()) return password;
-    if (text.ends_with('\n')) text.remove_suffix(1);
-    if (text.ends_with('\r')) text.remove_suffix(1);
+    if (text.ends_with('\n')) text.remove_suffix(text.ends_with("\r\n") ? 2 : 1);
     password = Secret(password.Reveal() + std::string(text));
+    if (password.Reveal().size() > kMaxPassword) return Errorf("reading password: it is too long");
   }
 }
 
@@ -125,8 +142,8 @@ Result<Credentials> getUserAndPass(const LoginOptions& options, const Secret& gi
     result.username = TrimSpace(line).empty() ? stored : line;
   }
   if (result.password.Empty()) {
-    TRY(options.Stdout->Write("Password: "));
-    result.password = TRY(password::Read(STDIN_FILENO), "reading password");
+    const auto prompt = [&] { return options.Stdout->Write("Password: "); };
+    result.password = TRY(password::Read(STDIN_FILENO, prompt), "reading password");
     TRY(options.Stdout->Write("\n"));
   }
   result.username = TrimSpace(result.username);
@@ -135,7 +152,13 @@ Result<Credentials> getUserAndPass(const LoginOptions& options, const Secret& gi
 
 }  // namespace
 
+Status CheckAuthFile(const std::string& path) {
+  if (!path.empty()) TRY(Exists(path), "credential file is not accessible");
+  return {};
+}
+
 commandline::FlagSet GetLoginFlags(LoginOptions& options) {
+  options = {};
   commandline::FlagSet flags;
   flags.Add("authfile", &options.AuthFile, kAuthFileHelp);
   flags.Add("compat-auth-file", &options.DockerCompatAuthFile, kCompatAuthFileHelp);
@@ -149,6 +172,7 @@ commandline::FlagSet GetLoginFlags(LoginOptions& options) {
 }
 
 commandline::FlagSet GetLogoutFlags(LogoutOptions& options) {
+  options = {};
   commandline::FlagSet flags;
   flags.Add("authfile", &options.AuthFile, kAuthFileHelp);
   flags.Add("compat-auth-file", &options.DockerCompatAuthFile, kCompatAuthFileHelp);
@@ -161,9 +185,7 @@ Status Login(const Context& ctx, const SystemContext& given, const LoginOptions&
              const std::vector<std::string>& arguments) {
   const SystemContext sys =
       TRY(systemContextWithOptions(given, options.AuthFile, options.DockerCompatAuthFile, options.CertDir));
-  if (arguments.size() > 1) return Errorf("login accepts only one registry to log in to");
-  if (arguments.empty()) return Errorf("please provide a registry to log in to");
-  const auto [key, registry] = TRY(parseCredentialsKey(arguments[0]));
+  const auto [key, registry] = TRY(keyFrom(arguments, sys, options, "login", "log in to"));
   const DockerAuthConfig stored = TRY(docker::config::GetCredentials(sys, key), "get credentials");
   if (options.GetLoginSet) {
     if (stored.Username.empty()) return Errorf("not logged into {}", key);
@@ -202,16 +224,18 @@ Status Login(const Context& ctx, const SystemContext& given, const LoginOptions&
         ErrNewCredentialsInvalid{fmt::format("logging into {}: invalid username/password", Quote(key))},
         {checked.error()});
   }
-  const std::string place =
-      TRY(docker::config::SetCredentials(sys, key, credentials.username, credentials.password));
-  if (options.Verbose) TRY(options.Stdout->Write("Used:  " + place + "\n"));
+  if (!options.NoWriteBack) {
+    const std::string place =
+        TRY(docker::config::SetCredentials(sys, key, credentials.username, credentials.password));
+    if (options.Verbose) TRY(options.Stdout->Write("Used:  " + place + "\n"));
+  }
   return options.Stdout->Write("Login Succeeded!\n");
 }
 
 Status Logout(const Context& ctx, const SystemContext& given, const LogoutOptions& options,
               const std::vector<std::string>& arguments) {
-  TRY(checkAuthFile(options.AuthFile));
-  TRY(checkAuthFile(options.DockerCompatAuthFile));
+  TRY(CheckAuthFile(options.AuthFile));
+  TRY(CheckAuthFile(options.DockerCompatAuthFile));
   const SystemContext sys =
       TRY(systemContextWithOptions(given, options.AuthFile, options.DockerCompatAuthFile, ""));
   if (options.All) {
@@ -219,9 +243,7 @@ Status Logout(const Context& ctx, const SystemContext& given, const LogoutOption
     TRY(docker::config::RemoveAllAuthentication(sys));
     return options.Stdout->Write("Removed login credentials for all registries\n");
   }
-  if (arguments.size() > 1) return Errorf("logout accepts only one registry to log out from");
-  if (arguments.empty()) return Errorf("please provide a registry to log out from");
-  const auto [key, registry] = TRY(parseCredentialsKey(arguments[0]));
+  const auto [key, registry] = TRY(keyFrom(arguments, sys, options, "logout", "log out from"));
   const Status removed = docker::config::RemoveAuthentication(sys, key);
   if (removed) return options.Stdout->Write(fmt::format("Removed login credentials for {}\n", key));
   if (!removed.error().Is(docker::config::ErrNotLoggedIn)) {

@@ -136,17 +136,17 @@ Status printHelpOf(Command& root, const Arguments& names, Writer& out) {
   return out.Write(command->Help(path));
 }
 
+// clang-format off
 constexpr char kBashCompletion[] = R"bash(# Completion of %s for bash: source it, or store it in /usr/share/bash-completion/completions/%s.
 _%s_complete() {
   local word=${COMP_WORDS[COMP_CWORD]} IFS=$'\n'
   COMPREPLY=($(compgen -W "$("${COMP_WORDS[0]}" __complete "${COMP_WORDS[@]:1:COMP_CWORD}" 2>/dev/null)" -- "$word"))
-#A transport is followed by a reference : no blank behind the colon, which bash takes for the end of a word.
-  if [[ ${COMPREPLY[0]} == *: ]];
-then compopt - o nospace;
-fi
+  # A transport is followed by a reference: no blank behind the colon.
+  if [[ ${COMPREPLY[0]} == *: ]]; then compopt -o nospace; fi
 }
 complete -o default -F _%s_complete %s
 )bash";
+// clang-format on
 
 // The words that may stand in place of the last one, one a line.
 Status printCandidates(Command& root, Arguments words, Writer& out) {

@@ -59,7 +59,7 @@ class SilentTerminal {
 
 }  // namespace
 
-Result<Secret> Read(int terminal) {
+Result<Secret> Read(int terminal, const std::function<Status()>& prompt) {
   termios settings;
   if (tcgetattr(terminal, &settings) != 0) return MakeSystemError(errno);
   const SignalPipe signals;
@@ -68,6 +68,7 @@ Result<Secret> Read(int terminal) {
   settings.c_lflag |= ICANON | ISIG;
   settings.c_iflag |= ICRNL;
   if (tcsetattr(terminal, TCSANOW, &settings) != 0) return MakeSystemError(errno);
+  TRY(prompt());
 
   std::string line;
   line.reserve(4096);  // the longest line that a terminal gives, so that no copy of it stays behind
@@ -81,7 +82,7 @@ Result<Secret> Read(int terminal) {
     if (!ready[0].revents) continue;
     char c;
     const ssize_t n = read(terminal, &c, 1);
-    if (n < 0 && errno == EINTR) continue;
+    if (n < 0 && (errno == EINTR || errno == EAGAIN)) continue;
     if (n < 0) return MakeSystemError(errno, "read");
     if (n == 0 && line.empty()) return ErrUnexpectedEnd;
     if (n == 0 || c == '\n') return Secret(std::move(line));

@@ -144,7 +144,7 @@ std::string Format(std::string_view pattern, Arguments arguments) {
     if (pattern.starts_with('*')) {
       pattern.remove_prefix(1);
       const auto* given = next < arguments.size() ? arguments[next++].As<int64_t>() : nullptr;
-      return given && std::abs(*given) <= kMaxWidth ? std::optional(*given) : std::nullopt;
+      return given && *given >= -kMaxWidth && *given <= kMaxWidth ? std::optional(*given) : std::nullopt;
     }
     const size_t digits = std::min(pattern.find_first_not_of("0123456789"), pattern.size());
     const auto value = ParseInteger<int64_t>(pattern.substr(0, digits));

@@ -5,6 +5,7 @@
 #include "image/docker/archive/archive.h"
 #include "image/docker/daemon/daemon.h"
 #include "image/docker/docker.h"
+#include "image/kelvra/kelvra.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
 #include "image/sif/sif.h"
@@ -18,7 +19,7 @@ void Register() {
   for (const ImageTransport* transport :
        {&docker::Transport(), &directory::Transport(), &oci::layout::Transport(), &oci::archive::Transport(),
         &docker::archive::Transport(), &docker::daemon::Transport(), &tarball::Transport(), &sif::Transport(),
-        static_cast<const ImageTransport*>(ostree.get())}) {
+        &kelvra::Transport(), static_cast<const ImageTransport*>(ostree.get())}) {
     transports::Register(*transport);
   }
 }

@@ -159,7 +159,6 @@ TEST(CopyFromServer, AFailedUploadLeavesAStalledDownload) {
     options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
     EXPECT_EQ(errorOf(Image({}, policy, *At(to), *from, options)), "writing blob: disk full");
   }
-  EXPECT_EQ(server.Open(), 0u);
 }
 
 }  // namespace

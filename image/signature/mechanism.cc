@@ -10,13 +10,13 @@
 #include <gpgme.h>
 
 #include <algorithm>
-#include <condition_variable>
+#include <list>
 #include <mutex>
 
 #include "base/crypto.h"
 #include "base/file.h"
 #include "base/limits.h"
-#include "base/task.h"
+#include "base/poll.h"
 #include "base/text.h"
 #include "image/signature/errors.h"
 
@@ -90,28 +90,65 @@ class Output {
   bool too_large_ = false;
 };
 
-// The error of an operation that ends early when the context does.
-template <class Operation>
-Result<gpgme_error_t> run(const Context& ctx, gpgme_ctx_t gpg, Operation operation) {
-  TRY(ctx.Check());
-  std::mutex mutex;
-  std::condition_variable_any changed;
-  bool done = false;
-  Task watcher([&]() -> Status {
-    std::unique_lock lock(mutex);
-    if (!ctx.Wait(changed, lock, [&] { return done; })) gpgme_cancel_async(gpg);
-    return {};
-  });
-  const gpgme_error_t error = operation();
-  {
-    const std::lock_guard lock(mutex);
-    done = true;
+// Waits for GnuPG in the place of gpgme, which hears of a cancelled operation only when GnuPG says something.
+// That may be waiting for a passphrase.
+class Operation {
+ public:
+  explicit Operation(gpgme_ctx_t gpg) : gpg_(gpg) {
+    gpgme_io_cbs callbacks{
+        .add = add, .add_priv = this, .remove = remove, .event = event, .event_priv = this};
+    gpgme_set_io_cbs(gpg, &callbacks);
   }
-  changed.notify_all();
-  TRY(watcher.Join());
-  if (error) TRY(ctx.Check());
-  return error;
-}
+  ~Operation() { gpgme_set_io_cbs(gpg_, nullptr); }
+
+  // The error of the operation that was started, or the context's.
+  Result<gpgme_error_t> Finish(const Context& ctx) {
+    const Poller poller(ctx);
+    while (!error_) {
+      std::vector<pollfd> waiting;
+      for (const Watch& watch : watches_) waiting.push_back({watch.fd, watch.events, 0});
+      if (const Status ready = poller.Wait(waiting); !ready) {
+        gpgme_cancel(gpg_);
+        return ready.error();
+      }
+      for (const pollfd& ready : waiting) {
+        // Each call may remove others.
+        const auto watch = std::find_if(watches_.begin(), watches_.end(),
+                                        [&](const Watch& w) { return w.fd == ready.fd && ready.revents; });
+        if (watch != watches_.end()) watch->call(watch->data, watch->fd);
+      }
+    }
+    return *error_;
+  }
+
+ private:
+  struct Watch {
+    Operation* operation;
+    int fd;
+    short events;
+    gpgme_io_cb_t call;
+    void* data;
+  };
+
+  static gpgme_error_t add(void* self, int fd, int reads, gpgme_io_cb_t call, void* data, void** tag) {
+    auto* const operation = static_cast<Operation*>(self);
+    const short events = reads ? POLLIN : POLLOUT;
+    *tag = &operation->watches_.emplace_back(Watch{operation, fd, events, call, data});
+    return 0;
+  }
+  static void remove(void* tag) {
+    static_cast<Watch*>(tag)->operation->watches_.remove_if([&](const Watch& w) { return &w == tag; });
+  }
+  static void event(void* self, gpgme_event_io_t type, void* data) {
+    if (type != GPGME_EVENT_DONE) return;
+    const auto& done = *static_cast<gpgme_io_event_done_data*>(data);
+    static_cast<Operation*>(self)->error_ = done.err ? done.err : done.op_err;
+  }
+
+  const gpgme_ctx_t gpg_;
+  std::list<Watch> watches_;  // gpgme knows them by their addresses
+  std::optional<gpgme_error_t> error_;
+};
 
 std::string describe(const _gpgme_signature& s) {
   return fmt::format(
@@ -148,8 +185,7 @@ Result<std::string> SigningMechanism::Sign(const Context& ctx, std::string_view 
                                            const std::string& key_identity, const Secret& passphrase) {
   const gpgme_ctx_t gpg = state_->gpg.get();
   gpgme_key_t found = nullptr;
-  const gpgme_error_t lookup =
-      TRY(run(ctx, gpg, [&] { return gpgme_get_key(gpg, key_identity.c_str(), &found, 1); }));
+  const gpgme_error_t lookup = gpgme_get_key(gpg, key_identity.c_str(), &found, 1);
   const GpgKey key(found);
   if (gpgme_err_code(lookup) == GPG_ERR_EOF) return Errorf("key {} not found", Quote(key_identity));
   TRY(check(lookup));
@@ -164,9 +200,9 @@ Result<std::string> SigningMechanism::Sign(const Context& ctx, std::string_view 
   }
   gpgme_signers_clear(gpg);
   TRY(check(gpgme_signers_add(gpg, key.get())));
-  TRY(check(TRY(run(ctx, gpg, [&] {
-    return gpgme_op_sign(gpg, data.get(), signed_message.get(), GPGME_SIG_MODE_NORMAL);
-  }))));
+  Operation signing(gpg);
+  TRY(check(gpgme_op_sign_start(gpg, data.get(), signed_message.get(), GPGME_SIG_MODE_NORMAL)));
+  TRY(check(TRY(signing.Finish(ctx))));
   return std::move(output).Take();
 }
 
@@ -177,13 +213,18 @@ Result<SigningMechanism::Verified> SigningMechanism::Verify(const Context& ctx, 
   const GpgData contents = TRY(output.Data());
   const gpgme_pinentry_mode_t asking = gpgme_get_pinentry_mode(gpg);
   TRY(check(gpgme_set_pinentry_mode(gpg, GPGME_PINENTRY_MODE_ERROR)));
-  auto checked = run(ctx, gpg, [&] { return gpgme_op_verify(gpg, data.get(), nullptr, contents.get()); });
+  const auto verify = [&]() -> Status {
+    Operation verifying(gpg);
+    TRY(check(gpgme_op_verify_start(gpg, data.get(), nullptr, contents.get())));
+    return check(TRY(verifying.Finish(ctx)));
+  };
+  Status verified = verify();
   TRY(check(gpgme_set_pinentry_mode(gpg, asking)));
   if (output.TooLarge()) {
     return Refuse<InvalidSignatureError>("the signed text exceeds the maximum allowed size of {} bytes",
                                          limits::kManifest);
   }
-  TRY(check(TRY(std::move(checked))));
+  TRY(verified);
 
   int count = 0;
   const gpgme_verify_result_t result = gpgme_op_verify_result(gpg);

@@ -132,8 +132,8 @@ Status prSigstoreSigned::isSignatureAccepted(const Context& ctx, UnparsedImage& 
   const std::string base64_signature = TRY(annotation(signature, sigstore::kSignatureAnnotation));
   const std::string payload = signature.untrusted_payload.value_or("");
   if (root.publicKeys.empty() == !root.fulcio) {
-    return Errorf("Internal inconsistency: {} a public key {} a Fulcio CA specified",
-                  root.fulcio ? "Both" : "Neither", root.fulcio ? "and" : "nor");
+    return Errorf("Internal inconsistency: {} Fulcio CA specified",
+                  root.fulcio ? "Both a public key and" : "Neither a public key nor a");
   }
   std::vector<crypto::Key> keys;
   if (root.fulcio) {

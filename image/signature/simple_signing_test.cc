@@ -9,6 +9,7 @@
 #include "image/signature/image_testing.h"
 #include "image/signature/policy_context.h"
 #include "image/signature/policy_types.h"
+#include "image/signature/signer.h"
 #include "tests/scratch.h"
 
 namespace signature {
@@ -200,6 +201,10 @@ TEST_F(SimpleSignatures, KeysOfAPolicy) {
       NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":"GPGKeys","keyPaths":[]}]})");
   TestImage image(kName, kManifest, {::SimpleSigning{good}});
   EXPECT_EQ(Why(NewPolicyContext(*policy)->IsRunningImageAllowed({}, image)), "No public keys imported");
+  const auto inline_key =
+      NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":"GPGKeys","keyData":")" +
+                         Base64(gpg_->home.Read("plain.asc")) + "\"}]}");
+  EXPECT_EQ(Why(NewPolicyContext(*inline_key)->IsRunningImageAllowed({}, image)), "");
 }
 
 TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
@@ -249,6 +254,22 @@ TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
   EXPECT_EQ(sign(gpg_->Fingerprint("locked"), "secret"), "");
 }
 
+TEST_F(SimpleSignatures, ByTheSignerOfACopy) {
+  const std::string key = gpg_->Fingerprint("plain");
+  EXPECT_EQ(Why(NewSimpleSigner("", Secret())), "no key identity provided for simple signing");
+  EXPECT_EQ(Why(NewSimpleSigner(key, Secret("a\n"))), "invalid passphrase: must not contain a line break");
+  const auto signer = NewSimpleSigner(key, Secret());
+  ASSERT_TRUE(signer) << Why(signer);
+  const auto sign = [&](const std::string& name) {
+    return (*signer)->SignImageManifest({}, kManifest, *reference::ParseNormalizedNamed(name));
+  };
+  const auto signature = sign(kName);
+  ASSERT_TRUE(signature) << Why(signature);
+  EXPECT_EQ(Why(Ask({std::get<SimpleSigning>(*signature).untrusted_signature})), "");
+  EXPECT_EQ(Why(sign("busybox")),
+            "reference docker.io/library/busybox can’t be signed, it has neither a tag nor a digest");
+}
+
 TEST_F(SimpleSignatures, WhatAnUnknownMessageClaims) {
   const auto dump = [](const std::string& signature) {
     const auto information = GetUntrustedSignatureInformationWithoutVerifying(signature);
@@ -285,6 +306,20 @@ TEST_F(SimpleSignatures, EndsWithItsContext) {
   const auto signature =
       SignDockerManifest(cancelled.Get(), kManifest, kName, mechanism, gpg_->Fingerprint("plain"), Secret());
   EXPECT_TRUE(signature.error().Is(ErrCanceled));
+
+  // Nobody answers the question for the passphrase.
+  gpg_->home.Run(R"(
+    printf '#!/bin/bash\necho OK\nwhile read; do :; done\n' >pinentry
+    chmod +x pinentry
+    echo "pinentry-program $PWD/pinentry" >home/gpg-agent.conf
+    gpgconf --kill gpg-agent)");
+  const Context soon = Context().WithTimeout(std::chrono::milliseconds(500));
+  const auto start = Context::Clock::now();
+  const auto asked =
+      SignDockerManifest(soon, kManifest, kName, mechanism, gpg_->Fingerprint("locked"), Secret());
+  EXPECT_TRUE(asked.error().Is(ErrDeadlineExceeded)) << Why(asked);
+  EXPECT_LT(Context::Clock::now() - start, std::chrono::seconds(20));
+  gpg_->home.Run("rm home/gpg-agent.conf; gpgconf --kill gpg-agent");
 }
 
 }  // namespace

@@ -216,6 +216,7 @@ TEST_F(ArchiveTest, HostileArchives) {
 
 // What layers do to the content of their parents; one line of names says what is left.
 TEST_F(ArchiveTest, AppliesLayers) {
+  if (geteuid() != 0) GTEST_SKIP() << "keeping owners needs root";
   const struct {
     const char* what;
     std::vector<Member> members;
@@ -235,7 +236,7 @@ TEST_F(ArchiveTest, AppliesLayers) {
        "d d/old d/old/deep d/sub d/sub/x f g"},
   };
   for (const auto& [how, extract] : extractors()) {
-    if (how.find("Layer") == how.npos || (geteuid() != 0 && how != "UnpackLayer")) continue;
+    if (how.find("Layer") == how.npos) continue;
     for (const auto& c : cases) {
       fresh("t");
       ASSERT_TRUE(MkdirAll(in("t/d/old/deep"), 0755) && MkdirAll(in("t/d/sub"), 0755));

@@ -361,6 +361,20 @@ IDMappingList rootAnd(uint32_t own, const IDMappingList& ranges) {
   return map;
 }
 
+// The descriptors from 3 on that whoever started this program has given it, each in its own place: the
+// command line may name them.
+std::vector<int> inheritedDescriptors() {
+  std::vector<int> list;
+  for (const DirectoryEntry& entry : ReadDirectory("/proc/self/fd").value_or(std::vector<DirectoryEntry>())) {
+    const int fd = ParseInteger<int>(entry.name).value_or(-1);
+    const int flags = fcntl(fd, F_GETFD);
+    if (fd < 3 || flags < 0 || flags & FD_CLOEXEC) continue;
+    if (list.size() < static_cast<size_t>(fd - 2)) list.resize(static_cast<size_t>(fd - 2), kNull);
+    list[static_cast<size_t>(fd - 3)] = fd;
+  }
+  return list;
+}
+
 }  // namespace
 
 void MaybeReexecUsingUserNamespace(bool even_for_root) {
@@ -410,6 +424,7 @@ void MaybeReexecUsingUserNamespace(bool even_for_root) {
   cmd.Process.in = STDIN_FILENO;
   cmd.Process.out = STDOUT_FILENO;
   cmd.Process.err = STDERR_FILENO;
+  cmd.Process.extra = inheritedDescriptors();
   cmd.Process.death_signal = SIGKILL;
   cmd.UnshareFlags = CLONE_NEWUSER | CLONE_NEWNS;
   cmd.UseNewuidmap = cmd.UseNewgidmap = user->uid != 0;

@@ -38,7 +38,9 @@ void printSurroundings(int argc, char** argv) {
   const int program = open("/proc/self/exe", O_WRONLY);
   text += program < 0 ? "program is safe\n" : "program can be overwritten\n";
   text += fmt::format("rootless {}\n", IsRootless());
-  if (std::getenv("_VANTOR_ROOTLESS_UID"))
+  char gift[10] = "";
+  if (read(3, gift, sizeof gift - 1) > 0) text += std::string("given ") + gift + "\n";
+  if (geteuid() == 0 && std::getenv("_VANTOR_ROOTLESS_UID"))
     MaybeReexecUsingUserNamespace(true);  // it is there: returns at once
   static_cast<void>(WriteAll(STDOUT_FILENO, text));
   _exit(3);
@@ -117,12 +119,15 @@ TEST(Unshare, BecomesRootAsAnOrdinaryUser) {
   if (geteuid() != 0) GTEST_SKIP() << "changes the user";
   const auto run = [](const std::string& ranges, const std::string& path) {
     ProcessCommand command = reexec::Command({"test-as-daemon", ranges});
+    DescriptorPipe pipe = *MakeDescriptorPipe();  // for the program's command line, through all its copies
+    EXPECT_TRUE(WriteAll(pipe.write.Get(), "this"));
+    command.extra = {pipe.read.Get()};
     command.environment = {"PATH=" + path, "HOME=/", "_VANTOR_USERNS_CONFIGURED=1"};
     auto output = *RunProcess(Context().WithTimeout(std::chrono::seconds(60)), command);
     EXPECT_EQ(output.status.error().Message(), "exit status 3") << output.err;
     return output;
   };
-  const std::string common = "program is safe\nrootless true\n",
+  const std::string common = "program is safe\nrootless true\ngiven this\n",
                     variables =
                         "TESSIK_ISOLATION=rootless\n_VANTOR_ROOTLESS_GID=1\n_VANTOR_ROOTLESS_UID=1\n_VANTOR_"
                         "USERNS_CONFIGURED=done\n";

@@ -16,14 +16,14 @@ constexpr const char* kCosignType = "ENCRYPTED COSIGN PRIVATE KEY";
 constexpr const char* kSigstoreType = "ENCRYPTED SIGSTORE PRIVATE KEY";
 
 struct ScryptParams {
-  int64_t N = 65536, r = 8, p = 1;
+  int64_t N = 0, r = 0, p = 0;
   static constexpr auto JsonFields() {
     return std::tuple(Field("N", &ScryptParams::N), Field("r", &ScryptParams::r),
                       Field("p", &ScryptParams::p));
   }
 };
 struct Kdf {
-  std::string name = "scrypt";
+  std::string name;
   ScryptParams params;
   json::Bytes salt;
   static constexpr auto JsonFields() {
@@ -31,7 +31,7 @@ struct Kdf {
   }
 };
 struct Cipher {
-  std::string name = "nacl/secretbox";
+  std::string name;
   json::Bytes nonce;
   static constexpr auto JsonFields() {
     return std::tuple(Field("name", &Cipher::name), Field("nonce", &Cipher::nonce));
@@ -47,6 +47,8 @@ struct Envelope {
   }
 };
 
+constexpr std::string_view kScrypt = "scrypt", kSecretbox = "nacl/secretbox";
+
 Result<Secret> derive(const Secret& passphrase, const Kdf& kdf) {
   std::string key(crypto_secretbox_KEYBYTES, '\0');
   const std::string& text = passphrase.Reveal();
@@ -61,7 +63,10 @@ Result<Secret> derive(const Secret& passphrase, const Kdf& kdf) {
 
 Result<std::string> seal(const Secret& plain, const Secret& passphrase) {
   Envelope envelope;
+  envelope.kdf.name = kScrypt;
+  envelope.kdf.params = {.N = 65536, .r = 8, .p = 1};
   envelope.kdf.salt = TRY(crypto::RandomBytes(32), "unable to generate a random salt");
+  envelope.cipher.name = kSecretbox;
   envelope.cipher.nonce =
       TRY(crypto::RandomBytes(crypto_secretbox_NONCEBYTES), "unable to generate a random nonce");
   const Secret key = TRY(derive(passphrase, envelope.kdf));
@@ -74,10 +79,10 @@ Result<std::string> seal(const Secret& plain, const Secret& passphrase) {
 
 Result<Secret> open(std::string_view text, const Secret& passphrase) {
   const Envelope envelope = TRY(json::Decode<Envelope>(text));
-  if (envelope.kdf.name != "scrypt") {
+  if (envelope.kdf.name != kScrypt) {
     return Errorf("encrypted: unknown kdf name {}", Quote(envelope.kdf.name));
   }
-  if (envelope.cipher.name != "nacl/secretbox") {
+  if (envelope.cipher.name != kSecretbox) {
     return Errorf("encrypted: unknown cipher name {}", Quote(envelope.cipher.name));
   }
   // The file says how much memory and time to spend: only on what the tools of sigstore write.

@@ -120,7 +120,7 @@ class Login {
   Login(const Context& ctx, const OIDCClient& client, Provider provider)
       : ctx_(ctx), client_(client), provider_(std::move(provider)) {}
 
-  Status say(const std::string& text) const;
+  Status say(std::string text) const;
   Result<std::string> askForCode() const;
   Result<Answer> post(const std::string& endpoint, std::string_view what, UrlValues form) const;
   Result<IDToken> accept(const TokenAnswer& answer, const std::string& nonce) const;
@@ -139,7 +139,12 @@ class Login {
   const Provider provider_;
 };
 
-Status Login::say(const std::string& text) const {
+// Some of the text is the provider's, who has no business with the user's terminal.
+Status Login::say(std::string text) const {
+  const auto drives_terminal = [](char c) {
+    return (c >= 0 && c < ' ' && c != '\n' && c != '\t') || c == 0x7f;
+  };
+  std::replace_if(text.begin(), text.end(), drives_terminal, '?');
   return client_.output ? client_.output->Write(text) : WriteAll(STDERR_FILENO, text);
 }
 

@@ -230,8 +230,9 @@ class BadProvider {
               .headers = {
                   {"Location", query.Get("redirect_uri") + "?state=" + query.Get("state") + "&" + answer}}};
     });
-    server.On("POST /device", {{.body = R"({"device_code":"d","user_code":"u","verification_uri":"v",)"
-                                        R"("expires_in":600,"interval":0})"}});
+    server.On("POST /device",
+              {{.body = R"({"device_code":"d","user_code":"u\u001b[2J","verification_uri":"v",)"
+                        R"("expires_in":600,"interval":0})"}});
     server.On("POST /token", [this](const http::TestRequest&) -> http::TestAnswer {
       return {.status = status, .body = token};
     });
@@ -283,6 +284,8 @@ TEST(OpenIDProvider, TokensThatAreNotForUs) {
     provider.Answer(c.claims);
     EXPECT_EQ(login(), c.error);
   }
+  EXPECT_TRUE(user.text.starts_with("Enter the verification code u?[2J in your browser at: v\n"))
+      << user.text;
   provider.token = "{}";
   EXPECT_EQ(login(), "the identity provider sent no identity token");
   provider.token = std::string(2 << 20, ' ') + "{}";

@@ -36,8 +36,7 @@ Result<::Signature> SigstoreSigner::SignImageManifest(const Context& ctx, std::s
   if (FulcioGenerated && Time::Now() > FulcioGenerated->expires) {
     LogWarning(
         "The certificate from Fulcio expired at {}: the signature of {} will not be accepted. Sign it again "
-        "with "
-        "a new login.",
+        "with a new login.",
         FulcioGenerated->expires.Text(), identity.String());
   }
   const std::string signature = TRY(Sign(PrivateKey.get(), payload), "creating signature");

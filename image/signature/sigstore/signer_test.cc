@@ -126,6 +126,10 @@ open(path, 'w').write(pem(f'ENCRYPTED {kind} PRIVATE KEY', json.dumps({
   EXPECT_EQ(Why(load("x25519.sealed")), initializing + "unsupported key type");
   EXPECT_TRUE(Why(load("ed25519")).starts_with(initializing + "unsupported pem type: PRIVATE KEY"));
   EXPECT_EQ(Why(load("seal.py")), initializing + "invalid pem block");
+  scratch.Write("bare",
+                "-----BEGIN ENCRYPTED COSIGN PRIVATE KEY-----\ne30=\n"
+                "-----END ENCRYPTED COSIGN PRIVATE KEY-----\n");
+  EXPECT_EQ(Why(load("bare")), initializing + "decrypt: encrypted: unknown kdf name \"\"");
   EXPECT_TRUE(Why(load("missing")).starts_with("reading private key from " + scratch.Path("missing") + ": "));
   EXPECT_EQ(Why(NewSigstoreSigner(scratch.Path("small"), std::nullopt)),
             "private key passphrase not provided");

@@ -1,0 +1,28 @@
+// What all commands have in common.
+#include "base/text.h"
+#include "tests/ferrik/ferrik.h"
+
+namespace {
+
+TEST(Commands, CompleteInBash) {
+  const Ferrik ferrik;
+  const struct {
+    const char *words, *want;
+  } cases[] = {
+      {"insp", "inspect"},
+      {"inspect --no-t", "--no-tags"},
+      {"copy oci", "no-space oci: oci-archive:"},
+      {"list-tags nosuch", ""},
+  };
+  ferrik.home.Write("completion", ferrik.Output({"completion", "bash"}));
+  for (const auto& c : cases) {
+    const std::string script = fmt::format(
+        "ferrik() {{ {0} \"$@\"; }}; compopt() {{ [ $1$2 = -onospace ] && printf 'no-space '; }}; "
+        "source completion; COMP_WORDS=(ferrik {1}); COMP_CWORD=$((${{#COMP_WORDS[@]}} - 1)); "
+        "_ferrik_complete || true; echo \"${{COMPREPLY[*]}}\"",
+        FERRIK, c.words);
+    EXPECT_EQ(ferrik.home.Run(script), std::string(c.want) + "\n") << c.words;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,169 @@
+// inspect and list-tags.
+#include <gmock/gmock.h>
+
+#include "base/http_server_testing.h"
+#include "base/json.h"
+#include "base/text.h"
+#include "image/docker/registry_testing.h"
+#include "image/manifest/manifest.h"
+#include "image/testing/images.h"
+#include "tests/ferrik/ferrik.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+TEST(Inspect, ShowsAnImageInEveryForm) {
+  const Ferrik ferrik;
+  ferrik.Output({"copy", "-q", kHello, "oci:layout:v1"});
+  const std::string summary = R"({
+    "Digest": ")" + kHelloDigest +
+                              R"(",
+    "RepoTags": [],
+    "Created": "2026-01-01T00:00:00Z",
+    "DockerVersion": "",
+    "Labels": {
+        "org.opencontainers.image.title": "hello"
+    },
+    "Architecture": "amd64",
+    "Os": "linux",
+    "Layers": [
+        ")" + kHelloLayer + R"("
+    ],
+    "LayersData": [
+        {
+            "MIMEType": "application/vnd.oci.image.layer.v1.tar+gzip",
+            "Digest": ")" + kHelloLayer +
+                              R"(",
+            "Size": 156,
+            "Annotations": null
+        }
+    ],
+    "Env": [
+        "PATH=/bin"
+    ]
+}
+)";
+  const std::string manifest = ReadFile(SOURCE "/examples/hello/manifest.json", 1 << 20).value();
+  const struct {
+    std::vector<std::string> options;
+    std::string want;
+  } cases[] = {
+      {{}, summary},
+      {{"--format", " {{ json. }} "}, summary},
+      {{"--format", "JSON"}, "JSON\n"},
+      {{"--raw"}, manifest},
+      {{"--format", "{{.Name}}|{{.Digest}} {{.Created}}"},
+       "|" + kHelloDigest + " 2026-01-01 00:00:00 +0000 UTC\n"},
+      {{"-f", "table {{.Os}} {{.Architecture}}"}, "linux       amd64\n"},
+      {{"--config", "-f",
+        "{{.OS}} {{join .Config.Cmd \" \"}} {{json .RootFS}} {{(index .History 0).CreatedBy}}"},
+       "linux /bin/cat /etc/greeting {\"type\":\"layers\",\"diff_ids\":[\"sha256:"
+       "62a2fca5df024e009cb5ec1ee816c1f69360adb0f89e16f5adb3793523043322\"]} a greeting\n"},
+  };
+  for (const auto& c : cases) {
+    std::vector<std::string> arguments = {"inspect", "oci:layout:v1"};
+    arguments.insert(arguments.end(), c.options.begin(), c.options.end());
+    EXPECT_EQ(ferrik.Output(arguments), c.want);
+  }
+  EXPECT_EQ(digest::FromBytes(ferrik.Output({"inspect", "--config", "--raw", kHello})).Encoded(),
+            "7d8b52cf78e48e956e0fd9cb9bbc842976cf504328ad5c22f9b03c539bbc8add");
+}
+
+TEST(Inspect, ReadsRegistries) {
+  const docker::TestRegistry registry({.access = docker::TestRegistry::kPassword, .tls = true});
+  const Ferrik ferrik;
+  const std::string repository = registry.Host() + "/team/app";
+  const std::vector<std::string> access = {"--creds=user:pass:word", "--tls-verify=false"};
+  const auto run = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.end(), access.begin(), access.end());
+    return ferrik.Run(arguments);
+  };
+  for (const char* tag : {"v1", "v2"}) {
+    ferrik.Output({"copy", "-q", "--dest-creds=user:pass:word", "--dest-tls-verify=false", kHello,
+                   "docker://" + repository + ":" + tag});
+  }
+  EXPECT_EQ(
+      run({"inspect", "docker://" + repository + ":v2", "-f", "{{.Name}} {{.RepoTags}} {{.Digest}}"}).out,
+      repository + " [v1 v2] " + kHelloDigest + "\n");
+  EXPECT_EQ(run({"inspect", "-n", "docker://" + repository + ":v2", "-f", "{{.RepoTags}}"}).out, "[]\n");
+  EXPECT_EQ(run({"list-tags", "docker://" + repository}).out,
+            "{\n    \"Repository\": \"" + repository +
+                "\",\n    \"Tags\": [\n        \"v1\",\n        \"v2\"\n    ]\n}\n");
+  EXPECT_EQ(run({"inspect", "docker://" + repository + ":v3"}).status, 2) << "not there";
+  EXPECT_EQ(ferrik.Run({"inspect", "--tls-verify=false", "docker://" + repository + ":v1"}).status, 1)
+      << "no credentials";
+}
+
+// A registry that hides its tags still lets its images be inspected, and a list is shown by its own digest.
+TEST(Inspect, ToleratesHiddenTags) {
+  http::TestServer server;
+  const image_testing::TestImage images[] = {
+      image_testing::MakeImage(manifest::kOciManifestType, {"a"}, "amd64"),
+      image_testing::MakeImage(manifest::kOciManifestType, {"b"}, "arm64")};
+  std::string list =
+      R"({"schemaVersion":2,"mediaType":"application/vnd.oci.image.index.v1+json","manifests":[)";
+  server.On("GET /v2/", {{.status = 200}});
+  for (const auto& image : images) {
+    const std::string digest = digest::FromBytes(image.manifest).String();
+    const char* architecture = &image == images ? "amd64" : "arm64";
+    list += fmt::format(
+        R"({}{{"mediaType":"{}","digest":"{}","size":{},"platform":{{"os":"linux","architecture":"{}"}}}})",
+        &image == images ? "" : ",", manifest::kOciManifestType, digest, image.manifest.size(), architecture);
+    server.On("GET /v2/a/manifests/" + digest,
+              {{.headers = {{"Content-Type", manifest::kOciManifestType}}, .body = image.manifest}});
+    for (const auto& [info, blob] : image.blobs) {
+      server.On("GET /v2/a/blobs/" + info.Digest.String(), {{.body = blob}});
+    }
+  }
+  list += "]}";
+  server.On("GET /v2/a/manifests/v1",
+            {{.headers = {{"Content-Type", manifest::kOciIndexType}}, .body = list}});
+  const Ferrik ferrik;
+  const auto inspect = [&](int status, const std::string& body) {
+    server.On("GET /v2/a/tags/list", {{.status = status, .body = body}});
+    return ferrik.Run({"--override-arch=arm64", "--override-os=linux", "inspect", "--tls-verify=false", "-f",
+                       "{{.Architecture}} {{.Digest}} {{json .RepoTags}}",
+                       "docker://" + server.Host() + "/a:v1"});
+  };
+  const std::string want = "arm64 " + digest::FromBytes(list).String() + " null\n";
+  const auto denied = inspect(403, R"({"errors":[{"code":"DENIED","message":"no"}]})");
+  EXPECT_EQ(denied.out, want) << denied.err;
+  EXPECT_THAT(denied.err, HasSubstr("level=warning msg=\"Registry disallows tag list retrieval; skipping\""));
+  EXPECT_EQ(inspect(404, R"({"errors":[{"code":"UNKNOWN","message":"404 page not found"}]})").out, want);
+  const auto broken = inspect(404, R"({"errors":[{"code":"NAME_UNKNOWN","message":"no"}]})");
+  EXPECT_EQ(broken.status, 1);
+  EXPECT_THAT(broken.err, HasSubstr("Error determining repository tags: "));
+}
+
+TEST(ListTags, ReadsArchives) {
+  const Ferrik ferrik;
+  ferrik.Output({"copy", "-q", kHello, "docker-archive:a.tar:r/x:v1", "--additional-tag=r/y:v2"});
+  EXPECT_EQ(ferrik.Output({"list-tags", "docker-archive:a.tar"}),
+            "{\n    \"Tags\": [\n        \"docker.io/r/x:v1\",\n        \"docker.io/r/y:v2\"\n    ]\n}\n");
+}
+
+TEST(Inspect, SaysWhatIsWrong) {
+  const Ferrik ferrik;
+  const struct {
+    std::vector<std::string> arguments;
+    std::string want;
+  } cases[] = {
+      {{"inspect"}, R"(1 "Exactly one argument expected")"},
+      {{"inspect", "--raw", "--config", "-f", "x", "oci:x"},
+       R"(1 "raw output does not support format option")"},
+      {{"inspect", "nosuch:x"},
+       R"(1 "Error parsing image name \"nosuch:x\": Invalid image name \"nosuch:x\", unknown transport \"nosuch\"")"},
+      {{"inspect", "-f", "{{.Nmae}}", kHello}, R"(1 "template: ferrik inspect:1: there is no field Nmae")"},
+      {{"list-tags", "docker://a/b:1"}, R"(1 "No tag or digest allowed in reference")"},
+      {{"list-tags", "docker:a/b"},
+       R"(1 "docker: image reference docker:a/b does not start with docker://")"},
+      {{"list-tags", "oci:x"},
+       R"(1 "Unsupported transport 'oci' for tag listing. Only supported: docker, docker-archive")"},
+      {{"list-tags", "docker"}, R"(1 "Invalid \"docker\": does not specify a transport")"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(ferrik.Failure(c.arguments), c.want);
+  EXPECT_THAT(ferrik.Output({"list-tags"}), HasSubstr("Usage:\n  ferrik list-tags [command options]"));
+}
+
+}  // namespace

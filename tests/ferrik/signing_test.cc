@@ -1,0 +1,59 @@
+// The commands that sign and check local files, beside GnuPG.
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "tests/ferrik/ferrik.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+TEST(Signing, AgreesWithGnuPG) {
+  const Ferrik ferrik;
+  const std::string fingerprint = ferrik.home.Run(
+      "export GNUPGHOME=$PWD/.gnupg; mkdir -m 700 .gnupg; gpg -q --batch --passphrase secret --quick-gen-key "
+      "me; "
+      "gpg --export me > keys; gpg --with-colons -k me | awk -F: '/^fpr/ {printf \"%s\", $10; exit}'; "
+      "cp " SOURCE "/examples/hello/manifest.json .; echo secret > passphrase");
+  ferrik.Output({"standalone-sign", "manifest.json", "reg.test/a:v1", fingerprint, "-o", "signature",
+                 "--passphrase-file=passphrase"});
+  EXPECT_THAT(ferrik.home.Run("GNUPGHOME=$PWD/.gnupg gpg --decrypt signature 2> /dev/null"),
+              HasSubstr("\"docker-manifest-digest\":\"" + kHelloDigest + "\""));
+  const std::string verified =
+      fmt::format("Signature verified using fingerprint {}, digest {}\n", fingerprint, kHelloDigest);
+  const auto verify = [&](const std::string& reference, const std::string& keys,
+                          std::vector<std::string> more) {
+    more.insert(more.begin(), {"standalone-verify", "manifest.json", reference, keys, "signature"});
+    const auto outcome = ferrik.Run(more);
+    return outcome.out + outcome.err;
+  };
+  EXPECT_EQ(verify("reg.test/a:v1", fingerprint, {}), verified);
+  EXPECT_EQ(verify("reg.test/a:v1", "any", {"--public-key-file=keys"}), verified);
+  EXPECT_THAT(verify("reg.test/a:v1", "any", {}),
+              HasSubstr("Cannot use any fingerprint without a public key file"));
+  EXPECT_THAT(verify("reg.test/a:v1", "any,x", {"--public-key-file=keys"}),
+              HasSubstr("Error verifying signature: "));
+  EXPECT_THAT(verify("reg.test/a:v2", fingerprint, {}), HasSubstr("Error verifying signature: "));
+  EXPECT_THAT(ferrik.Output({"untrusted-signature-dump-without-verification", "signature"}),
+              StartsWith("{\n    \"UntrustedDockerManifestDigest\": \"" + kHelloDigest + "\",\n"));
+  ferrik.home.Run("GNUPGHOME=$PWD/.gnupg gpgconf --kill all");
+}
+
+TEST(Signing, NeverOverwritesKeys) {
+  const Ferrik ferrik;
+  ferrik.home.Run("touch empty; ln -s nowhere linked.private; touch there.pub");
+  const auto generate = [&](const std::string& prefix) {
+    return ferrik.Failure({"generate-sigstore-key", "--output-prefix=" + prefix, "--passphrase-file=empty"});
+  };
+  EXPECT_EQ(ferrik.Failure({"generate-sigstore-key", "--output-prefix=k"}),
+            "1 \"Cannot prompt for a passphrase for key k.private, standard input is not a TTY\"");
+  EXPECT_EQ(generate("k"), "0 ");
+  EXPECT_EQ(ferrik.home.Run("stat -c '%a %n' k.*"), "600 k.private\n644 k.pub\n");
+  EXPECT_EQ(generate("k"), R"(1 "Refusing to overwrite existing \"k.pub\"")");
+  EXPECT_EQ(generate("there"), R"(1 "Refusing to overwrite existing \"there.pub\"")");
+  EXPECT_THAT(generate("linked"), HasSubstr(R"(Refusing to overwrite existing \"linked.private\")"));
+  EXPECT_EQ(ferrik.home.Run("ls nowhere linked.pub there.private 2> /dev/null || true"), "");
+}
+
+}  // namespace
