@@ -286,6 +286,18 @@ TEST(RegistryClient, AsksForTokens) {
   ASSERT_TRUE(fixture.Open());
   EXPECT_EQ(tokens.Requests().size(), 3u);
 
+  // So it is with a manifest, which can be sent again.
+  fixture.server.On("PUT /v2/r/manifests/v1", [&](const TestRequest& request) {
+    return TestAnswer{.status = request.headers.Get("Authorization") == accepted ? 201 : 401};
+  });
+  for (const char* token : {"one", "two"}) {
+    tokens.On("GET /token*", {{.body = fmt::format("{{\"token\":\"{}\"}}", token)}});
+    accepted = fmt::format("Bearer {}", token);
+    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    const Status put = destination->PutManifest({}, kManifest, {});
+    EXPECT_TRUE(put) << put.error().Message();
+  }
+
   tokens.On("GET /token*", {{.body = R"({"token":"s3cret","expires_in":"300"})"}});
   const auto unreadable = other.Open();
   ASSERT_FALSE(unreadable);
@@ -410,6 +422,8 @@ TEST(RegistryClient, ListsTagsOverPages) {
   fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page(("\"" + digest + "\",\"c\"").c_str(), "")});
   const auto list = [&] { return GetRepositoryTags({}, fixture.sys, *fixture.Reference()); };
   EXPECT_EQ(*list(), (std::vector<std::string>{"a", "b", "c"}));
+  fixture.server.On("GET /v2/r/tags/list", {page("\"a\",\"b\"", "list?last=b&n=2")});
+  EXPECT_EQ(*list(), (std::vector<std::string>{"a", "b", "c"}));
   fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page("\"c d\"", "")});
   EXPECT_TRUE(list().error().Message().starts_with("registry returned invalid tag \"c d\": "));
   fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page("\"c\"", "/v2/r/tags/list")});
@@ -468,6 +482,16 @@ TEST(RegistryClient, FollowsUploadLocations) {
             "/store/y?digest=sha256%3A" + std::string(digest::FromBytes("blob").Encoded()) + "&z=1");
   EXPECT_EQ(requests.back().headers.Get("Content-Length"), "0");
 
+  // A proxy that answers before it has everything: what it got is no layer.
+  fixture.server.OnHeader("PATCH " + path, {.status = 202,
+                                            .headers = {{"Location", fixture.server.At("/store/y").String()}},
+                                            .then = Then::kClose});
+  StringReader large(pattern(32 << 20));
+  const auto cut = destination->PutBlobWithOptions({}, large, {}, {.Cache = &SharedNoCache()});
+  ASSERT_FALSE(cut);
+  EXPECT_TRUE(cut.error().Message().ends_with(" answered before it had all of the layer"))
+      << cut.error().Message();
+
   fixture.server.On("POST /v2/r/blobs/uploads/", {{.status = 200}});
   EXPECT_TRUE(put().error().Message().starts_with("initiating layer upload to /v2/r/blobs/uploads/ in "));
   fixture.server.On("POST /v2/r/blobs/uploads/", {{.status = 202}});
@@ -497,6 +521,12 @@ TEST(RegistryClient, WarnsOfCredentialsInTheClear) {
   // The same registry does not say how large a blob is that it has: then the caller knows.
   const BlobInfo known{.Digest = digest::FromBytes("blob"), .Size = 4};
   EXPECT_EQ(destination->PutBlobWithOptions({}, stream, known, {.Cache = &SharedNoCache()})->Size, 4);
+  // If he doesn't, it is counted.
+  StringReader again("blob");
+  const auto counted =
+      destination->PutBlobWithOptions({}, again, {.Digest = known.Digest}, {.Cache = &SharedNoCache()});
+  ASSERT_TRUE(counted) << counted.error().Message();
+  EXPECT_EQ(counted->Size, 4);
 }
 
 TEST(RegistryClient, KeepsSignaturesInTheRegistrysOwnStore) {
@@ -530,7 +560,7 @@ TEST(RegistryClient, ReadsLookasideFromTheWeb) {
       "GET /sigs/r@sha256=" + std::string(digest::FromBytes(kManifest).Encoded()) + "/signature-";
   const TestAnswer signature{.body = "\x89sig"};
   fixture.server.On(base + "1", {signature});
-  const auto source = *fixture.Open();
+  auto source = *fixture.Open();
   const auto count = [&] {
     const auto signatures = source->GetSignaturesWithFormat({}, {});
     return signatures ? std::to_string(signatures->size()) : signatures.error().Message();
@@ -544,6 +574,10 @@ TEST(RegistryClient, ReadsLookasideFromTheWeb) {
   const Status written =
       destination->PutSignaturesWithFormat({}, {SimpleSigning{"x"}}, digest::FromBytes("x"));
   EXPECT_TRUE(written.error().Message().starts_with("Writing directly to a http lookaside http://"));
+
+  fixture.directory.Write("registries.d/default.yaml", "default-docker: {lookaside: /srv/sigs}");
+  source = *fixture.Open();
+  EXPECT_TRUE(count().starts_with("Unsupported scheme when reading signature from /srv/sigs/r@")) << count();
 }
 
 TEST(SignatureStorage, IsConfigured) {
@@ -571,6 +605,15 @@ TEST(SignatureStorage, IsConfigured) {
        "\"0.yaml\" and "
        "\"1.yaml\""},
       {{"- list"}, false, "parsing 0.yaml: a mapping is expected"},
+      {{"docker: {a.test: {}, a.test: {}}"}, false, "parsing 0.yaml: \"a.test\" is defined twice"},
+      {{"docker: {a.test: ['file:///a']}"},
+       false,
+       "parsing 0.yaml: yaml-cpp: error at line 1, column 18: a mapping is expected"},
+      {{"default-docker: {lookaside: 'http://me:s3cret@x:y/'}"},
+       false,
+       "Invalid signature storage URL http://xxxxx@x:y/: parse \"http://xxxxx@x:y/\": invalid port \":y\" "
+       "after "
+       "host"},
       {{"default-docker: {lookaside: 'http://x:y/'}"},
        false,
        "Invalid signature storage URL http://x:y/: parse \"http://x:y/\": invalid port \":y\" after host"},
