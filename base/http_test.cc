@@ -376,6 +376,16 @@ TEST(Http, UploadsEndEarly) {
     ASSERT_FALSE(aborted);
     EXPECT_TRUE(aborted.error().Is(ErrClosedPipe)) << aborted.error().Message();
 
+    // A server that was told another size would wait for the rest, or take what is beyond for a request.
+    for (const auto& [size, error] : {std::pair(5, "the content ended after 4 of the 5 bytes announced"),
+                                      std::pair(3, "the content is longer than the 3 bytes announced")}) {
+      StringReader four("four");
+      const auto sent =
+          client.Send({}, {.method = "PATCH", .url = server.At("/"), .stream = &four, .stream_size = size});
+      ASSERT_FALSE(sent);
+      EXPECT_TRUE(sent.error().Message().ends_with(error)) << sent.error().Message();
+    }
+
     // A server that has seen enough.
     server.OnHeader("PUT /", {.status = 413, .body = "too large"});
     StringReader large(pattern(32 << 20));

@@ -66,6 +66,8 @@ std::optional<time_t> parseHTTPDate(const std::string& text) {
   return {};
 }
 
+}  // namespace
+
 duration<double> parseRetryAfter(const http::Response& response, duration<double> fallback) {
   const std::string after = response.headers.Get("Retry-After");
   if (after.empty()) return fallback;
@@ -74,7 +76,9 @@ duration<double> parseRetryAfter(const http::Response& response, duration<double
     return seconds(std::clamp<int64_t>(*number, 0, kLongestDelay.count()));  // before any arithmetic
   }
   if (const auto date = parseHTTPDate(after)) {
-    const auto left = std::chrono::system_clock::from_time_t(*date) - std::chrono::system_clock::now();
+    // In floating point: a clock of nanoseconds ends before the dates do.
+    const duration<double> left =
+        duration<double>(*date) - std::chrono::system_clock::now().time_since_epoch();
     if (left > seconds(0)) return left;
     LogDebug("Retry-After date in the past, ignoring it");
   } else {
@@ -83,7 +87,6 @@ duration<double> parseRetryAfter(const http::Response& response, duration<double
   return fallback;
 }
 
-// The text of a registry's own warning; "" for every other one.
 std::string parseRegistryWarningHeader(std::string_view value) {
   constexpr std::string_view kStart = "299 - \"";
   if (!value.starts_with(kStart) || value.size() <= kStart.size() || !value.ends_with('"')) return "";
@@ -102,8 +105,6 @@ std::string parseRegistryWarningHeader(std::string_view value) {
   }
   return text;
 }
-
-}  // namespace
 
 std::string Describe(const http::Response& response) {
   std::string text = response.status_text;
@@ -274,13 +275,14 @@ Result<http::Response> dockerClient::makeRequestToResolvedURL(const Context& ctx
   duration<double> delay = kFirstDelay;
   for (int attempt = 1;; ++attempt) {
     http::Response response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
-    if (attempt == 1 && !request.HasBody() && request.auth != authMode::authNone) {
-      if (const auto scope = needsRetryWithUpdatedScope(response)) {
+    if (attempt == 1 && response.status == 401 && request.auth != authMode::authNone) {
+      const auto scope = request.HasBody() ? std::nullopt : needsRetryWithUpdatedScope(response);
+      if (scope) {
         LogDebug("Detected insufficient_scope error, will retry request with updated scope");
         response.body.reset();
         request.extra_scope = scope;
         response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
-      } else if (response.status == 401 && TRY(dropInheritedToken(ctx, request.extra_scope))) {
+      } else if (!request.stream && TRY(dropInheritedToken(ctx, request.extra_scope))) {
         response.body.reset();
         response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
       }
