@@ -36,7 +36,7 @@ Result<std::string> Files::BlobPath(const digest::Digest& digest) const {
 }
 
 Result<std::unique_ptr<FileReader>> Files::open(const std::string& path, const std::string& name) const {
-  if (!unpacked_) return OpenFile(path);
+  if (!temporary_) return OpenFile(path);
   const Fd root = TRY(Open(directory_, O_PATH | O_DIRECTORY));
   return std::make_unique<FileReader>(TRY(OpenRegularInRoot(root.Get(), name)), path);
 }
