@@ -56,15 +56,20 @@ Result<std::string> Files::ReadManifest(const digest::Digest& digest) const {
   return ReadAtMost(*TRY(OpenBlob(digest)), limits::kManifest);
 }
 
-Status Files::WriteIndex(std::string_view text) const {
-  const std::string path = IndexPath();
+Result<std::unique_ptr<AtomicFileWriter>> Files::PrepareIndex(std::string_view text) const {
+  std::string path = IndexPath();
+  mode_t mode = 0644;
   const std::unique_ptr<char, decltype(&std::free)> target(realpath(path.c_str(), nullptr), &std::free);
   struct stat status;
   if (target && stat(target.get(), &status) == 0) {
-    return AtomicWriteFile(target.get(), text, status.st_mode & 07777);
+    path = target.get();
+    mode = status.st_mode & 07777;
+  } else if (errno != ENOENT) {
+    return MakeSystemError(errno, "stat", path);
   }
-  if (errno != ENOENT) return MakeSystemError(errno, "stat", path);
-  return AtomicWriteFile(path, text, 0644);
+  auto writer = TRY(AtomicFileWriter::New(path, mode));
+  TRY(writer->Write(text));
+  return writer;
 }
 
 Result<Entry> ChooseEntry(const manifest::ImageIndex& index, const std::string& image) {

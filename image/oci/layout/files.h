@@ -36,8 +36,9 @@ class Files {
   Result<std::unique_ptr<FileReader>> OpenBlob(const digest::Digest& digest) const;
   Result<std::string> ReadManifest(const digest::Digest& digest) const;
 
-  // The index is replaced in one step, also behind a symbolic link, and keeps its mode.
-  Status WriteIndex(std::string_view text) const;
+  // A new index, which takes the place of the old one when it is committed. That stays where a symbolic link
+  // leads, and keeps its mode.
+  Result<std::unique_ptr<AtomicFileWriter>> PrepareIndex(std::string_view text) const;
 
  private:
   Result<std::unique_ptr<FileReader>> open(const std::string& path, const std::string& name) const;

@@ -218,7 +218,7 @@ class ociImageDestination : public ImageDestination {
 
   Status Commit(const Context&, UnparsedImage&) override {
     TRY(AtomicWriteFile(path::Join(files_.Directory(), "oci-layout"), json::Encode(LayoutVersion()), 0644));
-    return files_.WriteIndex(json::Encode(index_));
+    return TRY(files_.PrepareIndex(json::Encode(index_)))->Commit();
   }
 
  private:
