@@ -627,6 +627,7 @@ class Transfer : public Body {
   size_t onHeader(std::string_view line);
   size_t onBody(std::string_view data);
   size_t onSend(std::span<char> room);
+  Result<size_t> readSource(std::span<char> room);
   bool answerMayWait() const;
   size_t given(std::span<char> data);
   int onRewind();
@@ -645,6 +646,7 @@ class Transfer : public Body {
   Reader* source_ = nullptr;
   std::string unsent_;        // taken from the source but not yet by the library
   int64_t content_size_ = 0;  // -1: not known
+  int64_t read_size_ = 0;     // taken from the source
   int64_t sent_size_ = 0;
   std::string replay_;  // all of that, while it is not too much
   int pauses_ = 0;
@@ -968,7 +970,7 @@ size_t Transfer::onBody(std::string_view data) {
 size_t Transfer::onSend(std::span<char> room) {
   if (!source_) return CURL_READFUNC_ABORT;
   if (unsent_.empty()) {
-    const auto got = source_->Read(room);
+    const auto got = readSource(room);
     if (!got) return source_failed_.push_back(got.error()), CURL_READFUNC_ABORT;
     if (*got == 0) return sent_ = true, 0;
     if (!answerMayWait()) return given(room.first(*got));
@@ -982,6 +984,21 @@ size_t Transfer::onSend(std::span<char> room) {
   std::memcpy(room.data(), unsent_.data(), n);
   unsent_.erase(0, n);
   return given(room.first(n));
+}
+
+// The server counts what was announced: it waits for what is missing, and takes what is beyond for the next
+// request. The end is read together with the last byte, since that is where a stream says that it was
+// damaged.
+Result<size_t> Transfer::readSource(std::span<char> room) {
+  const size_t n = TRY(source_->Read(room));
+  if (content_size_ < 0) return n;
+  read_size_ += static_cast<int64_t>(n);
+  if (n == 0 && read_size_ < content_size_)
+    return Errorf("the content ended after {} of the {} bytes announced", read_size_, content_size_);
+  char more;
+  if (read_size_ > content_size_ || (read_size_ == content_size_ && TRY(source_->Read({&more, 1})) > 0))
+    return Errorf("the content is longer than the {} bytes announced", content_size_);
+  return n;
 }
 
 bool Transfer::answerMayWait() const {

@@ -90,7 +90,7 @@ struct Request {
 
   // At most one of both. A text can be sent again after a redirect, a stream can't. Send reads the stream on
   // the calling thread and never touches it after it has returned; an error of the stream aborts the request
-  // and is returned.
+  // and is returned, and so does a size other than the one announced.
   std::optional<std::string> text;
   Reader* stream = nullptr;
   int64_t stream_size = -1;  // -1: not known

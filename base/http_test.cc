@@ -181,6 +181,33 @@ TEST(Http, ReusesConnections) {
   }
 }
 
+TEST(HttpThreads, ShareAClient) {
+  const std::string body = pattern(300'000);
+  for (const bool tls : {false, true}) {
+    TestServer server({.tls = tls});
+    server.On("*", {{.body = body}});
+    Client client(trusting(server));
+    std::vector<Task> tasks;
+    for (int i = 0; i < 8; ++i) {
+      tasks.emplace_back([&]() -> Status {
+        for (int n = 0; n < 20; ++n) {
+          StringReader upload(body);
+          Request request{.url = server.At("/")};
+          if (n % 3 == 0) request.method = "PUT", request.stream = &upload;
+          const Response response = TRY(client.Send({}, request));
+          if (n % 5 > 0 && TRY(ReadAtMost(*response.body, 1 << 20)) != body) return Errorf("another body");
+        }
+        return {};
+      });
+    }
+    for (Task& task : tasks) {
+      const Status status = task.Join();
+      EXPECT_TRUE(status) << status.error().Message();
+    }
+    EXPECT_LE(server.Requests().back().connection, 60) << "160 requests";
+  }
+}
+
 TEST(Http, LeavesNoDescriptorsToOtherPrograms) {
   TestServer server;
   Client client;
@@ -348,6 +375,16 @@ TEST(Http, UploadsEndEarly) {
     const auto aborted = client.Send({}, {.method = "PATCH", .url = server.At("/"), .stream = &failing});
     ASSERT_FALSE(aborted);
     EXPECT_TRUE(aborted.error().Is(ErrClosedPipe)) << aborted.error().Message();
+
+    // A server that was told another size would wait for the rest, or take what is beyond for a request.
+    for (const auto& [size, error] : {std::pair(5, "the content ended after 4 of the 5 bytes announced"),
+                                      std::pair(3, "the content is longer than the 3 bytes announced")}) {
+      StringReader four("four");
+      const auto sent =
+          client.Send({}, {.method = "PATCH", .url = server.At("/"), .stream = &four, .stream_size = size});
+      ASSERT_FALSE(sent);
+      EXPECT_TRUE(sent.error().Message().ends_with(error)) << sent.error().Message();
+    }
 
     // A server that has seen enough.
     server.OnHeader("PUT /", {.status = 413, .body = "too large"});

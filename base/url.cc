@@ -101,13 +101,15 @@ Result<Url> parse(std::string_view text) {
 Result<Url> Url::Parse(std::string_view text) {
   auto url = parse(text);
   if (url) return url;
-  // The text itself may hold a password that was to be masked.
-  const size_t at = text.find('@');
+  return Errorf("parse {}: {}", Quote(RedactUrl(text)), Wrap(url.error()));
+}
+
+std::string RedactUrl(std::string_view text) {
+  if (const auto url = parse(text)) return url->password ? url->Redacted() : std::string(text);
+  const size_t at = text.rfind('@');
   const size_t start = text.find("//");
-  const std::string shown = at == text.npos || start == text.npos || start > at
-                                ? std::string(text)
-                                : fmt::format("{}//xxxxx{}", text.substr(0, start), text.substr(at));
-  return Errorf("parse {}: {}", Quote(shown), Wrap(url.error()));
+  if (at == text.npos || start == text.npos || start > at) return std::string(text);
+  return fmt::format("{}//xxxxx{}", text.substr(0, start), text.substr(at));
 }
 
 namespace {

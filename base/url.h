@@ -36,6 +36,9 @@ struct Url {
   Result<Url> Resolve(std::string_view reference) const;
 };
 
+// What a user wrote where an address belongs, with its password masked: also when it is none.
+std::string RedactUrl(std::string_view text);
+
 // The parameters of a query or of a form, in their order.
 class UrlValues {
  public:

@@ -212,6 +212,7 @@ TEST_F(LeavingFirmware, RandomPlaceComesFromFreeSlots) {
       {{Memory(4, 0, 8 * M), Memory(7, 8 * M, M), Memory(7, 16 * M, 2 * M)}, 0, ~0ull, 16 * M},
       {{Memory(7, 2 * M, 8 * M), Memory(7, 20 * M, 2 * M, reliable)}, 0, ~0ull, 20 * M},
       {{Memory(7, 2 * M, 8 * M, EFI_MEMORY_SP), Memory(7, 20 * M, 2 * M)}, 0, ~0ull, 20 * M},
+      {{Memory(7, 0, 6 * M)}, 0, ~0ull, 2 * M},
       {{Memory(7, 2 * M, M)}, 0, ~0ull, 0},
   };
   for (const auto& c : cases) {

@@ -14,7 +14,8 @@ slots slots_in(const efi_memory_descriptor& memory, uint64_t size, uint64_t alig
   uint64_t end = memory.physical_start + memory.pages * kPage - 1;
   if (end > limit) end = limit;
   if (end < size) return {};
-  const uint64_t first = align_up(memory.physical_start, alignment);
+  const uint64_t start = memory.physical_start ? memory.physical_start : 1;  // 0 is no address to unpack at
+  const uint64_t first = align_up(start, alignment);
   const uint64_t last = align_down(end - size + 1, alignment);
   if (first > last) return {};
   return {first, (last - first) / alignment + 1};

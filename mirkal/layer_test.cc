@@ -75,7 +75,10 @@ class LayerTest : public testing::Test {
         "gpg --batch --passphrase word --pinentry-mode loopback --quick-gen-key 'Rita (work) "
         "<rita@example.org>' "
         "default default never; gpg --batch --passphrase word --pinentry-mode loopback --export-secret-keys "
-        "> rita.gpg");
+        "> rita.gpg;"
+        // Keys that nobody can encrypt for, one of them under an address that another key has, too.
+        "for name in 'Rita (old) <rita@example.org>' 'Signer <signer@example.org>'; do "
+        "gpg --batch --passphrase '' --quick-gen-key \"$name\" ed25519 sign never; done");
 
     s.Run("mkdir tokens");
     s.Write("softhsm.conf", "directories.tokendir = " + s.Path("tokens") + "\n");
@@ -282,6 +285,9 @@ TEST_F(LayerTest, ReportsWhatProvidersSay) {
 
 TEST_F(LayerTest, SpeaksWithGnuPg) {
   using keywrap::GPGClient;
+  EXPECT_EQ(encrypt("pgp:signer@example.org pgp:Rita pgp:rita", "text").error().Message(),
+            "unable to create entity list: PGP: No key found for the following recipients: rita, "
+            "signer@example.org");
   const std::string path = getenv("PATH");
   scratch_->Run("mkdir -p programs; ln -sf $(which gpg) programs/gpg2");
   setenv("PATH", (scratch_->Path("programs") + ":" + path).c_str(), 1);

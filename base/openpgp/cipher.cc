@@ -50,6 +50,8 @@ const EVP_MD* Method(uint8_t hash) {
       return EVP_md5();
     case kSha1:
       return EVP_sha1();
+    case 3:
+      return EVP_ripemd160();
     case kSha256:
       return EVP_sha256();
     case 9:

@@ -477,8 +477,9 @@ std::optional<Recipient> AsRecipient(const Entity& entity, int64_t now) {
   if (newest(primary, entity.signatures, form, is(kKeyRevocation))) return std::nullopt;
 
   Recipient recipient;
-  const Signature* latest =
-      newest(primary, entity.signatures, form, is(kDirect));  // tells the key's lifetime
+  // The key's lifetime stands in its signature about itself, else in the newest about a user ID that has one.
+  const Signature* direct = newest(primary, entity.signatures, form, is(kDirect));
+  const Signature* limits = direct && direct->key_lifetime ? direct : nullptr;
   const Signature* preferred = nullptr;  // of the primary user ID, or of any while none says that it is that
   for (const UserId& user : entity.user_ids) {
     const std::string about = form + '\xb4' + BigEndian(user.text.size(), 4) + user.text;
@@ -488,10 +489,12 @@ std::optional<Recipient> AsRecipient(const Entity& entity, int64_t now) {
     if (!signature || !certifies(signature->type) || over(signature->created, signature->lifetime, now))
       continue;
     recipient.user_ids.push_back(user.text);
-    if (!latest || signature->created > latest->created) latest = signature;
+    if (signature->key_lifetime && (!limits || (limits != direct && signature->created > limits->created))) {
+      limits = signature;
+    }
     if (!preferred || (signature->primary_user_id && !preferred->primary_user_id)) preferred = signature;
   }
-  if (!preferred || over(primary.Created(), latest->key_lifetime, now)) return std::nullopt;
+  if (!preferred || (limits && over(primary.Created(), limits->key_lifetime, now))) return std::nullopt;
   recipient.ciphers = preferred->ciphers;
   recipient.hashes = preferred->hashes;
 

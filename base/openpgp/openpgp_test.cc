@@ -103,16 +103,21 @@ TEST(OpenPgp, LeavesOutWhatIsNotValid) {
   const std::string rsa = "RSA\nKey-Length: 1024", sub = "RSA\nSubkey-Length: 1024";
   gpg.Generate(rsa, sub, "good", "");
   gpg.Generate(rsa, sub, "short", "", "seconds=1000");
+  // Naming a revoker takes a signature about the key itself, which says nothing about its end.
+  gpg.Generate(rsa, sub, "watched", "", "seconds=1000\nRevoker: 1:" + std::string(40, 'A'));
   gpg.Generate(rsa, sub, "gone", "");
   gpg.Run(
       "F=$(gpg --list-keys --with-colons gone | grep ^fpr | head -1 | cut -d: -f10); "
       "sed -i \"s/^:---/---/\" openpgp-revocs.d/$F.rev; gpg --import openpgp-revocs.d/$F.rev");
   const int64_t now = Time::Now().Unix();
   const std::string data = gpg.Run("gpg --export good");
-  const auto good = ReadKeyRing(data).value(), brief = ReadKeyRing(gpg.Run("gpg --export short")).value();
+  const auto good = ReadKeyRing(data).value(), brief = ReadKeyRing(gpg.Run("gpg --export short")).value(),
+             watched = ReadKeyRing(gpg.Run("gpg --export watched")).value();
   EXPECT_TRUE(recipient(good, now + 1'000'000'000));
   EXPECT_TRUE(recipient(brief, now));
   EXPECT_FALSE(recipient(brief, now + 1000));
+  EXPECT_TRUE(recipient(watched, now));
+  EXPECT_FALSE(recipient(watched, now + 1000));
   EXPECT_FALSE(recipient(ReadKeyRing(gpg.Run("gpg --export gone")).value(), now));
 
   // A user ID and a subkey of somebody else, with their signatures, hung on a good key.

@@ -30,6 +30,8 @@ extern const uint64_t relocated_64;
 uint64_t relocated_32();
 uint64_t relocated_inverse();
 extern char absolute_symbol[];
+extern const uint64_t address_of_nothing;
+uint64_t distance_to_nothing();
 [[noreturn]] void enter_image(uint64_t entry, uint64_t params);
 }
 

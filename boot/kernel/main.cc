@@ -10,7 +10,8 @@ const char* passed(bool ok) { return ok ? "ok" : "wrong"; }
 
 bool addresses_right(uint64_t virtual_base) {
   return relocated_64 == virtual_base && relocated_32() == virtual_base &&
-         relocated_inverse() == reinterpret_cast<uint64_t>(absolute_symbol);
+         relocated_inverse() == reinterpret_cast<uint64_t>(absolute_symbol) && !address_of_nothing &&
+         !distance_to_nothing();
 }
 
 bool filler_right() {

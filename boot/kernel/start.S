@@ -120,6 +120,10 @@ relocated_32:
 relocated_inverse:
 	leaq absolute_symbol(%rip), %rax
 	ret
+	.globl distance_to_nothing
+distance_to_nothing:
+	leaq nothing(%rip), %rax
+	ret
 	.globl enter_image
 enter_image:					// (entry, boot parameters)
 	movq %rdi, %rax
@@ -130,6 +134,10 @@ enter_image:					// (entry, boot parameters)
 	.balign 8
 relocated_64:
 	.quad kernel_entry
+	.globl address_of_nothing
+address_of_nothing:
+	.quad nothing				// a symbol that nobody defines stays 0
+	.weak nothing
 kernel_gdt:
 	.quad 0, 0x00af9a000000ffff, 0x00cf92000000ffff
 kernel_gdt_pointer:

@@ -112,7 +112,9 @@ Relocations CollectRelocations(Kernel& kernel) {
     auto* entries = kernel.At<Elf64_Rela>(section->sh_offset, count);
     for (auto* entry = entries; entry < entries + count; ++entry) {
       if (ELF64_R_SYM(entry->r_info) >= symbol_count) fail("a relocation names no symbol");
-      const bool absolute = symbols[ELF64_R_SYM(entry->r_info)].st_shndx == SHN_ABS;
+      // A weak symbol that is not defined stays 0, and so does not move with the kernel either.
+      const auto section_index = symbols[ELF64_R_SYM(entry->r_info)].st_shndx;
+      const bool absolute = section_index == SHN_ABS || section_index == SHN_UNDEF;
       const auto address = uint32_t(entry->r_offset);
       switch (ELF64_R_TYPE(entry->r_info)) {
         case R_X86_64_NONE:

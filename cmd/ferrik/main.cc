@@ -1,7 +1,9 @@
 // The program. Start-up is read here from top to bottom: nothing registers itself.
+#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 
 #include "base/file.h"
@@ -11,6 +13,16 @@
 #include "image/alltransports/alltransports.h"
 #include "mirkal/setup.h"
 #include "storage/chrootarchive/chrootarchive.h"
+
+namespace {
+
+// "ferrik list-tags ... | head -1": who reads our output has enough, and that is no failure worth a message.
+bool readerHasGone(const Error& error) {
+  pollfd output{STDOUT_FILENO, 0, 0};
+  return error.Errno() == EPIPE && poll(&output, 1, 0) == 1 && (output.revents & POLLERR);
+}
+
+}  // namespace
 
 int main(int argc, char** argv) {
   std::signal(SIGPIPE, SIG_IGN);
@@ -31,6 +43,10 @@ int main(int argc, char** argv) {
     return out.Close();
   }();
   if (status) return 0;
+  if (readerHasGone(status.error())) {
+    std::signal(SIGPIPE, SIG_DFL);
+    std::raise(SIGPIPE);
+  }
   logging::Log(logging::Level::kFatal, "{}", status.error());
   return ferrik::isNotFoundImageError(status.error()) ? 2 : 1;
 }

@@ -63,9 +63,9 @@ Status CheckAuth(const Context& ctx, const SystemContext& sys, const std::string
 
 Status dockerClient::setupRequestAuth(const Context& ctx, const std::optional<authScope>& extra_scope,
                                       const Url& url, http::Headers& headers) {
-  if (challenges_.empty()) return {};
+  if (session_->challenges.empty()) return {};
   std::vector<std::string> schemes;
-  for (const challenge& c : challenges_) {
+  for (const challenge& c : session_->challenges) {
     schemes.push_back(c.Scheme);
     if (c.Scheme == "basic") {
       warnAboutPlainHTTP(url);
@@ -90,7 +90,7 @@ Status dockerClient::setupRequestAuth(const Context& ctx, const std::optional<au
 // Registries behind misconfigured proxies name themselves with "http://", and users rely on them; but they
 // should know.
 void dockerClient::warnAboutPlainHTTP(const Url& url) {
-  if (scheme_ != "https" || url.scheme != "http") return;
+  if (session_->scheme != "https" || url.scheme != "http") return;
   {
     std::lock_guard lock(mutex_);
     if (!reported_warnings_.insert("http://" + url.host).second) return;
@@ -99,25 +99,22 @@ void dockerClient::warnAboutPlainHTTP(const Url& url) {
              url.host);
 }
 
+Result<std::vector<authScope>> dockerClient::scopesWith(const std::optional<authScope>& extra_scope) const {
+  std::vector<authScope> scopes = {scope_};
+  if (!extra_scope) return scopes;
+  const std::string text = extra_scope->String();
+  if (const auto colons = std::count(text.begin(), text.end(), ':'); colons != 2) {
+    return Errorf("Internal error: there must be exactly 2 colons in the cacheKey ('{}') but got {}", text,
+                  colons);
+  }
+  scopes.push_back(*extra_scope);
+  return scopes;
+}
+
 Result<Secret> dockerClient::cachedBearerToken(const Context& ctx, const challenge& c,
                                                const std::optional<authScope>& extra_scope) {
-  std::vector<authScope> scopes = {scope_};
-  std::string key;
-  if (extra_scope) {
-    scopes.push_back(*extra_scope);
-    key = extra_scope->String();
-    if (const auto colons = std::count(key.begin(), key.end(), ':'); colons != 2) {
-      return Errorf("Internal error: there must be exactly 2 colons in the cacheKey ('{}') but got {}", key,
-                    colons);
-    }
-  }
-  std::shared_ptr<tokenSlot> slot;
-  {
-    std::lock_guard lock(mutex_);
-    auto& known = tokens_[key];
-    if (!known) known = std::make_shared<tokenSlot>();
-    slot = known;
-  }
+  const std::vector<authScope> scopes = TRY(scopesWith(extra_scope));
+  const auto slot = session_->TokenFor(scopes);
   TRY(slot->busy.Acquire(ctx));
   Result<Secret> result;
   if (slot->token && std::chrono::steady_clock::now() < slot->token->expiration) {
@@ -134,6 +131,17 @@ Result<Secret> dockerClient::cachedBearerToken(const Context& ctx, const challen
   }
   slot->busy.Release();
   return result;
+}
+
+// What a token allows was decided when it was given: perhaps before the repository was there.
+Result<bool> dockerClient::dropInheritedToken(const Context& ctx,
+                                              const std::optional<authScope>& extra_scope) {
+  const auto slot = session_->TokenFor(TRY(scopesWith(extra_scope)));
+  TRY(slot->busy.Acquire(ctx));
+  const bool inherited = slot->token && slot->token->obtained < made_;
+  if (inherited) slot->token.reset();
+  slot->busy.Release();
+  return inherited;
 }
 
 Result<dockerClient::bearerToken> dockerClient::getBearerToken(const Context& ctx, const challenge& c,
@@ -168,7 +176,7 @@ Result<dockerClient::bearerToken> dockerClient::requestToken(const Context& ctx,
                                                              std::string_view purpose) {
   request.headers.Add("User-Agent", user_agent_);
   LogDebug("{} {}", request.method, request.url.Redacted());
-  http::Response response = TRY(client_->Send(ctx, std::move(request)));
+  http::Response response = TRY(session_->http.Send(ctx, std::move(request)));
   TRY(httpResponseToError(response, purpose));
   const std::string body = TRY(ReadAtMost(*response.body, limits::kAuthToken));
 
@@ -188,8 +196,8 @@ Result<dockerClient::bearerToken> dockerClient::requestToken(const Context& ctx,
   const int64_t age = answer->issued_at.IsZero() ? 0 : Time::Now().Unix() - answer->issued_at.Unix();
   const int64_t left =
       std::clamp<int64_t>(life - std::clamp(age, -kLongestLife, kLongestLife), 0, kLongestLife);
-  return bearerToken{answer->token.Empty() ? answer->access_token : answer->token,
-                     std::chrono::steady_clock::now() + seconds(left)};
+  const auto now = std::chrono::steady_clock::now();
+  return bearerToken{answer->token.Empty() ? answer->access_token : answer->token, now + seconds(left), now};
 }
 
 }  // namespace docker

@@ -66,6 +66,8 @@ std::optional<time_t> parseHTTPDate(const std::string& text) {
   return {};
 }
 
+}  // namespace
+
 duration<double> parseRetryAfter(const http::Response& response, duration<double> fallback) {
   const std::string after = response.headers.Get("Retry-After");
   if (after.empty()) return fallback;
@@ -74,7 +76,9 @@ duration<double> parseRetryAfter(const http::Response& response, duration<double
     return seconds(std::clamp<int64_t>(*number, 0, kLongestDelay.count()));  // before any arithmetic
   }
   if (const auto date = parseHTTPDate(after)) {
-    const auto left = std::chrono::system_clock::from_time_t(*date) - std::chrono::system_clock::now();
+    // In floating point: a clock of nanoseconds ends before the dates do.
+    const duration<double> left =
+        duration<double>(*date) - std::chrono::system_clock::now().time_since_epoch();
     if (left > seconds(0)) return left;
     LogDebug("Retry-After date in the past, ignoring it");
   } else {
@@ -83,7 +87,6 @@ duration<double> parseRetryAfter(const http::Response& response, duration<double
   return fallback;
 }
 
-// The text of a registry's own warning; "" for every other one.
 std::string parseRegistryWarningHeader(std::string_view value) {
   constexpr std::string_view kStart = "299 - \"";
   if (!value.starts_with(kStart) || value.size() <= kStart.size() || !value.ends_with('"')) return "";
@@ -102,8 +105,6 @@ std::string parseRegistryWarningHeader(std::string_view value) {
   }
   return text;
 }
-
-}  // namespace
 
 std::string Describe(const http::Response& response) {
   std::string text = response.status_text;
@@ -138,7 +139,8 @@ Result<std::unique_ptr<dockerClient>> dockerClient::newDockerClient(const System
   std::unique_ptr<dockerClient> client(new dockerClient(sys));
   client->registry_ = registry == reference::kDefaultDomain ? reference::kDefaultApiHost : registry;
   client->options_.tls.cipher_suites = http::RegistryCipherSuites();
-  TRY(tlsclientconfig::SetupCertificates(TRY(dockerCertDir(sys, registry)), client->options_.tls));
+  client->cert_dir_ = TRY(dockerCertDir(sys, registry));
+  TRY(tlsclientconfig::SetupCertificates(client->cert_dir_, client->options_.tls));
 
   const auto entry = TRY(sysregistries::FindRegistry(sys, name), "loading registries");
   if (entry && entry->Blocked) {
@@ -153,6 +155,52 @@ Result<std::unique_ptr<dockerClient>> dockerClient::newDockerClient(const System
 
 // ---- The probe ----
 
+namespace {
+
+// Everything that decides how a registry answers.
+struct sessionKey {
+  std::string registry, cert_dir;
+  bool skip_verify;
+  DockerAuthConfig auth;
+  friend bool operator==(const sessionKey&, const sessionKey&) = default;
+};
+
+// Those that answered, to the end of the process. There are only a few.
+class sessionTable {
+ public:
+  std::shared_ptr<registrySession> Find(const sessionKey& key) {
+    std::lock_guard lock(mutex_);
+    for (const auto& [known, session] : sessions_) {
+      if (known == key) return session;
+    }
+    return nullptr;
+  }
+  void Add(sessionKey key, std::shared_ptr<registrySession> session) {
+    std::lock_guard lock(mutex_);
+    sessions_.emplace_back(std::move(key), std::move(session));
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::pair<sessionKey, std::shared_ptr<registrySession>>> sessions_;
+};
+
+sessionTable& sessions() {
+  static auto* const table = new sessionTable;
+  return *table;
+}
+
+}  // namespace
+
+std::shared_ptr<registrySession::tokenSlot> registrySession::TokenFor(const std::vector<authScope>& scopes) {
+  std::string key;
+  for (const authScope& scope : scopes) key += scope.String() + " ";
+  std::lock_guard lock(mutex_);
+  auto& slot = tokens_[key];
+  if (!slot) slot = std::make_shared<tokenSlot>();
+  return slot;
+}
+
 Status dockerClient::detectProperties(const Context& ctx) {
   TRY(probing_.Acquire(ctx));
   if (!probed_) probed_ = detectPropertiesHelper(ctx);
@@ -165,11 +213,17 @@ Status dockerClient::detectPropertiesHelper(const Context& ctx) {
   if (sys_.DockerInsecureSkipTLSVerify != OptionalBool::kUnset)
     options_.tls.skip_verify = sys_.DockerInsecureSkipTLSVerify == OptionalBool::kYes;
   const bool insecure = options_.tls.skip_verify;
-  client_ = std::make_unique<http::Client>(options_);
+  const sessionKey key{registry_, cert_dir_, insecure, auth_};
+  session_ = sessions().Find(key);
+  if (session_) return {};
+  session_ = std::make_shared<registrySession>(options_);
 
   Status result = ping(ctx, "https");
   if (!result && insecure) result = ping(ctx, "http");
-  if (result) return {};
+  if (result) {
+    sessions().Add(key, session_);
+    return {};
+  }
   const Error failure = Errorf("pinging container registry {}: {}", registry_, Wrap(result.error()));
   if (sys_.DockerDisableV1Ping) return failure;
   if (pingV1(ctx, "https") || (insecure && pingV1(ctx, "http"))) return ErrRegistryV1Only;
@@ -185,9 +239,9 @@ Status dockerClient::ping(const Context& ctx, const std::string& scheme) {
   }
   LogDebug("Ping {} status {}", url.Redacted(), answer->status);
   if (answer->status != 200 && answer->status != 401) return registryHTTPResponseToError(*answer);
-  challenges_ = parseAuthHeader(answer->headers);
-  scheme_ = scheme;
-  supports_signatures_ = answer->headers.Get("X-Registry-Supports-Signatures") == "1";
+  session_->challenges = parseAuthHeader(answer->headers);
+  session_->scheme = scheme;
+  session_->supports_signatures = answer->headers.Get("X-Registry-Supports-Signatures") == "1";
   return {};
 }
 
@@ -206,7 +260,7 @@ bool dockerClient::pingV1(const Context& ctx, const std::string& scheme) {
 // ---- Requests ----
 
 Result<Url> dockerClient::resolveRequestURL(const std::string& path) const {
-  return Url::Parse(fmt::format("{}://{}{}", scheme_, registry_, path));
+  return Url::Parse(fmt::format("{}://{}{}", session_->scheme, registry_, path));
 }
 
 Result<http::Response> dockerClient::makeRequest(const Context& ctx, const std::string& path,
@@ -221,11 +275,15 @@ Result<http::Response> dockerClient::makeRequestToResolvedURL(const Context& ctx
   duration<double> delay = kFirstDelay;
   for (int attempt = 1;; ++attempt) {
     http::Response response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
-    if (attempt == 1 && !request.HasBody() && request.auth != authMode::authNone) {
-      if (const auto scope = needsRetryWithUpdatedScope(response)) {
+    if (attempt == 1 && response.status == 401 && request.auth != authMode::authNone) {
+      const auto scope = request.HasBody() ? std::nullopt : needsRetryWithUpdatedScope(response);
+      if (scope) {
         LogDebug("Detected insufficient_scope error, will retry request with updated scope");
         response.body.reset();
         request.extra_scope = scope;
+        response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
+      } else if (!request.stream && TRY(dropInheritedToken(ctx, request.extra_scope))) {
+        response.body.reset();
         response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
       }
     }
@@ -252,7 +310,7 @@ Result<http::Response> dockerClient::makeRequestToResolvedURLOnce(const Context&
   if (request.auth == authMode::authFromChallenges)
     TRY(setupRequestAuth(ctx, request.extra_scope, url, to_send.headers));
   LogDebug("{} {}", request.method, url.Redacted());
-  http::Response response = TRY(client_->Send(ctx, std::move(to_send)));
+  http::Response response = TRY(session_->http.Send(ctx, std::move(to_send)));
   logResponseWarnings(response);
   return response;
 }

@@ -1,7 +1,9 @@
 // The client of one registry, as sources, destinations, tag listings, deletions and the login check use it:
 // each makes its own, and all tasks of its owner share it.
 //
-// The first request probes the registry, once: which scheme it speaks and what credentials it wants. Every
+// The first request probes the registry: which scheme it speaks and what credentials it wants. What that
+// told, the connections and the tokens are shared by all clients of the process that use the same host,
+// certificates and credentials, so that many small images cost one handshake, one probe and one token. Every
 // request then goes through one pipeline, which adds the credentials, asks for a wider token when the
 // registry wants one, and waits when it says that there were too many requests. Answers are returned whatever
 // their status.
@@ -42,6 +44,32 @@ struct registryRequest {
   bool HasBody() const { return text || stream; }
 };
 
+// A registry that has answered, as all clients with the same settings see it.
+struct registrySession {
+  explicit registrySession(const http::Options& options) : http(options) {}
+
+  struct bearerToken {
+    Secret token;
+    std::chrono::steady_clock::time_point expiration, obtained;
+  };
+  // One token server request at a time for each set of scopes; who waits gets the same token.
+  struct tokenSlot {
+    Semaphore busy{1};
+    std::optional<bearerToken> token;
+  };
+  std::shared_ptr<tokenSlot> TokenFor(const std::vector<authScope>& scopes);
+
+  http::Client http;
+  // Set by the probe and only read afterwards.
+  std::string scheme;
+  std::vector<challenge> challenges;
+  bool supports_signatures = false;
+
+ private:
+  std::mutex mutex_;
+  std::map<std::string, std::shared_ptr<tokenSlot>> tokens_;
+};
+
 class dockerClient {
  public:
   // For one repository, with its credentials, certificates and signature storage. `write` chooses the
@@ -76,29 +104,16 @@ class dockerClient {
   Result<BlobStream> getBlob(const Context& ctx, const dockerReference& ref, const BlobInfo& info,
                              BlobInfoCache& cache);
 
-  // Drops idle connections; the client stays usable.
-  void Close() {
-    if (client_) client_->CloseIdle();
-  }
-
   const SystemContext& sys() const { return sys_; }
   const std::string& registry() const { return registry_; }  // the host that requests go to
   const DockerAuthConfig& auth() const { return auth_; }
   const Url& signatureBase() const { return signature_base_; }
   bool useSigstoreAttachments() const { return use_sigstore_attachments_; }
-  bool supportsSignatures() const { return supports_signatures_; }  // after the probe
-  http::Client& httpClient() const { return *client_; }             // after the probe
+  bool supportsSignatures() const { return session_->supports_signatures; }  // after the probe
+  http::Client& httpClient() const { return session_->http; }                // after the probe
 
  private:
-  struct bearerToken {
-    Secret token;
-    std::chrono::steady_clock::time_point expiration;
-  };
-  // One token server request at a time for each set of scopes; who waits gets the same token.
-  struct tokenSlot {
-    Semaphore busy{1};
-    std::optional<bearerToken> token;
-  };
+  using bearerToken = registrySession::bearerToken;
 
   explicit dockerClient(const SystemContext& sys) : sys_(sys) {}
 
@@ -113,8 +128,11 @@ class dockerClient {
   // Authentication: auth.cc.
   Status setupRequestAuth(const Context& ctx, const std::optional<authScope>& extra_scope, const Url& url,
                           http::Headers& headers);
+  Result<std::vector<authScope>> scopesWith(const std::optional<authScope>& extra_scope) const;
   Result<Secret> cachedBearerToken(const Context& ctx, const challenge& c,
                                    const std::optional<authScope>& extra_scope);
+  // Whether the token for these scopes came from another client; then it is forgotten.
+  Result<bool> dropInheritedToken(const Context& ctx, const std::optional<authScope>& extra_scope);
   Result<bearerToken> getBearerToken(const Context& ctx, const challenge& c,
                                      const std::vector<authScope>& scopes);
   Result<bearerToken> getBearerTokenOAuth2(const Context& ctx, const challenge& c,
@@ -124,6 +142,7 @@ class dockerClient {
 
   const SystemContext sys_;
   std::string registry_;
+  std::string cert_dir_;
   std::string user_agent_;
   http::Options options_;
   DockerAuthConfig auth_;
@@ -132,21 +151,24 @@ class dockerClient {
   bool use_sigstore_attachments_ = false;
   authScope scope_;
 
-  // Set by the probe and only read afterwards.
   Semaphore probing_{1};
   std::optional<Status> probed_;
-  std::unique_ptr<http::Client> client_;
-  std::string scheme_;
-  std::vector<challenge> challenges_;
-  bool supports_signatures_ = false;
+  std::shared_ptr<registrySession> session_;  // set by the probe
+  const std::chrono::steady_clock::time_point made_ = std::chrono::steady_clock::now();
 
   std::mutex mutex_;  // of what follows
-  std::map<std::string, std::shared_ptr<tokenSlot>> tokens_;
   std::set<std::string> reported_warnings_;
 };
 
 // "Content-Length" as a number, or -1.
 inline int64_t getBlobSize(const http::Response& response) { return response.ContentLength(); }
+
+// How long an answer with status 429 asks to wait: "Retry-After", or `fallback` when that says nothing
+// useful.
+std::chrono::duration<double> parseRetryAfter(const http::Response& response,
+                                              std::chrono::duration<double> fallback);
+// The text of a registry's own warning; "" for every other "Warning" header.
+std::string parseRegistryWarningHeader(std::string_view value);
 
 // What an answer's log line may show: its status and harmless headers.
 std::string Describe(const http::Response& response);

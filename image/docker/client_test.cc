@@ -244,8 +244,39 @@ TEST(RegistryClient, WaitsAndWidensScopes) {
   fixture.server.On("GET /v2/r/manifests/v1", {busy});
   const size_t before = fixture.server.Requests().size();
   EXPECT_FALSE(fixture.Open());
-  EXPECT_EQ(fixture.server.Requests().size() - before, 1u + 5u);
+  EXPECT_EQ(fixture.server.Requests().size() - before, 5u) << "what the probe told is known";
+}
 
+TEST(RegistryClient, UnderstandsHeaders) {
+  const std::pair<const char*, double> waits[] = {
+      {"", 7},
+      {"3", 3},
+      {"-3", 0},
+      {"9223372036854775807", 60},
+      {"9223372036854775808", 7},
+      {"soon", 7},
+      {"Fri, 31 Dec 9999 23:59:59 GMT", 60},
+      {"Sunday, 06-Nov-94 08:49:37 GMT", 7},
+      {"Sun Nov  6 08:49:37 1994", 7},
+  };
+  for (const auto& [after, seconds] : waits) {
+    http::Response response;
+    response.headers.Add("Retry-After", after);
+    EXPECT_EQ(std::min(parseRetryAfter(response, std::chrono::seconds(7)).count(), 60.0), seconds) << after;
+  }
+  const std::pair<const char*, const char*> warnings[] = {
+      {R"(299 - "Gone soon")", "Gone soon"},
+      {R"(299 - "a \"b\" \\ c")", R"(a "b" \ c)"},
+      {R"(299 - "x" "Sat, 25 Aug 2012 23:34:45 GMT")", ""},
+      {R"(199 - "x")", ""},
+      {R"(299 - "x\")", ""},
+      {R"(299 - ")", ""},
+      {"299 - \"a\x1b[2J\"", ""},
+  };
+  for (const auto& [value, text] : warnings) EXPECT_EQ(parseRegistryWarningHeader(value), text) << value;
+}
+
+TEST(RegistryClient, AsksForTokens) {
   // A token that is not wide enough: one more request, with the scope that the registry names.
   TestServer tokens;
   tokens.On("GET /token*", [](const TestRequest& request) {
@@ -253,9 +284,13 @@ TEST(RegistryClient, WaitsAndWidensScopes) {
                                           Split(request.target, "scope=").size())};
   });
   const std::string realm = "Bearer realm=\"" + tokens.At("/token?keep=1").String() + "\",service=\"s\"";
-  fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+  Fixture fixture, other;
+  for (TestServer* server : {&fixture.server, &other.server}) {
+    server->On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+  }
+  std::string accepted = "Bearer 3";
   fixture.server.On("GET /v2/r/manifests/v1", [&](const TestRequest& request) {
-    if (request.headers.Get("Authorization") == "Bearer 3") return kManifestAnswer;
+    if (request.headers.Get("Authorization") == accepted) return kManifestAnswer;
     return TestAnswer{
         .status = 401,
         .headers = {
@@ -268,8 +303,32 @@ TEST(RegistryClient, WaitsAndWidensScopes) {
           "GET /token?keep=1&scope=repository%3Ar%3Apull&service=s",
           "GET /token?keep=1&scope=repository%3Ar%3Apull&scope=repository%3Ar%3Apull%2Cpush&service=s"}));
 
+  // The next client uses them again, and asks anew only when they are no longer accepted.
+  ASSERT_TRUE(fixture.Open());
+  EXPECT_EQ(tokens.Requests().size(), 2u);
+  tokens.On("GET /token*", {{.body = R"({"token":"new"})"}});
+  accepted = "Bearer new";
+  fixture.server.On("GET /v2/r/manifests/v1", [&](const TestRequest& request) {
+    if (request.headers.Get("Authorization") == accepted) return kManifestAnswer;
+    return TestAnswer{.status = 401};
+  });
+  ASSERT_TRUE(fixture.Open());
+  EXPECT_EQ(tokens.Requests().size(), 3u);
+
+  // So it is with a manifest, which can be sent again.
+  fixture.server.On("PUT /v2/r/manifests/v1", [&](const TestRequest& request) {
+    return TestAnswer{.status = request.headers.Get("Authorization") == accepted ? 201 : 401};
+  });
+  for (const char* token : {"one", "two"}) {
+    tokens.On("GET /token*", {{.body = fmt::format("{{\"token\":\"{}\"}}", token)}});
+    accepted = fmt::format("Bearer {}", token);
+    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    const Status put = destination->PutManifest({}, kManifest, {});
+    EXPECT_TRUE(put) << put.error().Message();
+  }
+
   tokens.On("GET /token*", {{.body = R"({"token":"s3cret","expires_in":"300"})"}});
-  const auto unreadable = fixture.Open();
+  const auto unreadable = other.Open();
   ASSERT_FALSE(unreadable);
   EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
 }
@@ -350,6 +409,20 @@ TEST(RegistryClient, KeepsCredentialsToTheirHost) {
   }
 }
 
+// A program named in registries.conf reads layers by itself. That it fails is no reason to fail here.
+TEST(RegistryClient, TellsTheLayerStore) {
+  Fixture fixture;
+  fixture.sys.DockerAuthConfig = {.Username = "me", .Password = Secret("pw")};
+  fixture.directory.Write("tell", "#!/bin/sh\ncat > " + fixture.directory.Path("told") + "; exit 3\n");
+  fixture.directory.Run("chmod +x tell");
+  fixture.directory.Write(
+      "registries.conf", "additional-layer-store-auth-helper = \"" + fixture.directory.Path("tell") + "\"\n");
+  const auto source = fixture.Open();
+  ASSERT_TRUE(source) << source.error().Message();
+  EXPECT_EQ(fixture.directory.Read("told"),
+            "{\"" + fixture.server.Host() + "/r:v1\":{\"username\":\"me\",\"password\":\"pw\"}}");
+}
+
 TEST(RegistryClient, TriesMirrors) {
   Fixture fixture;
   TestServer empty;
@@ -391,6 +464,8 @@ TEST(RegistryClient, ListsTagsOverPages) {
                     {page("\"a\",\"b\"", "http://elsewhere.test/v2/r/tags/list?last=b&n=2")});
   fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page(("\"" + digest + "\",\"c\"").c_str(), "")});
   const auto list = [&] { return GetRepositoryTags({}, fixture.sys, *fixture.Reference()); };
+  EXPECT_EQ(*list(), (std::vector<std::string>{"a", "b", "c"}));
+  fixture.server.On("GET /v2/r/tags/list", {page("\"a\",\"b\"", "list?last=b&n=2")});
   EXPECT_EQ(*list(), (std::vector<std::string>{"a", "b", "c"}));
   fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page("\"c d\"", "")});
   EXPECT_TRUE(list().error().Message().starts_with("registry returned invalid tag \"c d\": "));
@@ -450,10 +525,51 @@ TEST(RegistryClient, FollowsUploadLocations) {
             "/store/y?digest=sha256%3A" + std::string(digest::FromBytes("blob").Encoded()) + "&z=1");
   EXPECT_EQ(requests.back().headers.Get("Content-Length"), "0");
 
+  // A proxy that answers before it has everything: what it got is no layer.
+  fixture.server.OnHeader("PATCH " + path, {.status = 202,
+                                            .headers = {{"Location", fixture.server.At("/store/y").String()}},
+                                            .then = Then::kClose});
+  StringReader large(pattern(32 << 20));
+  const auto cut = destination->PutBlobWithOptions({}, large, {}, {.Cache = &SharedNoCache()});
+  ASSERT_FALSE(cut);
+  EXPECT_TRUE(cut.error().Message().ends_with(" answered before it had all of the layer"))
+      << cut.error().Message();
+
   fixture.server.On("POST /v2/r/blobs/uploads/", {{.status = 200}});
   EXPECT_TRUE(put().error().Message().starts_with("initiating layer upload to /v2/r/blobs/uploads/ in "));
   fixture.server.On("POST /v2/r/blobs/uploads/", {{.status = 202}});
   EXPECT_EQ(put().error().Message(), "determining upload URL: http: no Location header in response");
+}
+
+// A registry behind TLS that sends uploads elsewhere in the clear: it works, and the user learns of it, once.
+TEST(RegistryClient, WarnsOfCredentialsInTheClear) {
+  Fixture fixture(true);
+  TestServer plain;
+  const TestAnswer wants_password{.status = 401, .headers = {{"WWW-Authenticate", "Basic realm=\"x\""}}};
+  const TestAnswer go_on{.status = 202, .headers = {{"Location", plain.At("/u").String()}}};
+  fixture.server.On("GET /v2/", {wants_password});
+  fixture.server.On("POST /v2/r/blobs/uploads/", {go_on});
+  fixture.server.On("HEAD *", {{.raw = "HTTP/1.1 200 OK\r\n\r\n", .then = Then::kClose}});
+  plain.On("PATCH /u", {go_on});
+  plain.On("PUT /u*", {{.status = 201}});
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  StringReader stream("blob");
+  std::string lines;
+  std::string* const former = logging::Capture(&lines);
+  const auto uploaded = destination->PutBlobWithOptions({}, stream, {}, {.Cache = &SharedNoCache()});
+  logging::Capture(former);
+  ASSERT_TRUE(uploaded) << uploaded.error().Message();
+  EXPECT_EQ(Split(lines, plain.Host()).size(), 2u) << lines;
+
+  // The same registry does not say how large a blob is that it has: then the caller knows.
+  const BlobInfo known{.Digest = digest::FromBytes("blob"), .Size = 4};
+  EXPECT_EQ(destination->PutBlobWithOptions({}, stream, known, {.Cache = &SharedNoCache()})->Size, 4);
+  // If he doesn't, it is counted.
+  StringReader again("blob");
+  const auto counted =
+      destination->PutBlobWithOptions({}, again, {.Digest = known.Digest}, {.Cache = &SharedNoCache()});
+  ASSERT_TRUE(counted) << counted.error().Message();
+  EXPECT_EQ(counted->Size, 4);
 }
 
 TEST(RegistryClient, KeepsSignaturesInTheRegistrysOwnStore) {
@@ -487,7 +603,7 @@ TEST(RegistryClient, ReadsLookasideFromTheWeb) {
       "GET /sigs/r@sha256=" + std::string(digest::FromBytes(kManifest).Encoded()) + "/signature-";
   const TestAnswer signature{.body = "\x89sig"};
   fixture.server.On(base + "1", {signature});
-  const auto source = *fixture.Open();
+  auto source = *fixture.Open();
   const auto count = [&] {
     const auto signatures = source->GetSignaturesWithFormat({}, {});
     return signatures ? std::to_string(signatures->size()) : signatures.error().Message();
@@ -501,6 +617,10 @@ TEST(RegistryClient, ReadsLookasideFromTheWeb) {
   const Status written =
       destination->PutSignaturesWithFormat({}, {SimpleSigning{"x"}}, digest::FromBytes("x"));
   EXPECT_TRUE(written.error().Message().starts_with("Writing directly to a http lookaside http://"));
+
+  fixture.directory.Write("registries.d/default.yaml", "default-docker: {lookaside: /srv/sigs}");
+  source = *fixture.Open();
+  EXPECT_TRUE(count().starts_with("Unsupported scheme when reading signature from /srv/sigs/r@")) << count();
 }
 
 TEST(SignatureStorage, IsConfigured) {
@@ -528,6 +648,15 @@ TEST(SignatureStorage, IsConfigured) {
        "\"0.yaml\" and "
        "\"1.yaml\""},
       {{"- list"}, false, "parsing 0.yaml: a mapping is expected"},
+      {{"docker: {a.test: {}, a.test: {}}"}, false, "parsing 0.yaml: \"a.test\" is defined twice"},
+      {{"docker: {a.test: ['file:///a']}"},
+       false,
+       "parsing 0.yaml: yaml-cpp: error at line 1, column 18: a mapping is expected"},
+      {{"default-docker: {lookaside: 'http://me:s3cret@x:y/'}"},
+       false,
+       "Invalid signature storage URL http://xxxxx@x:y/: parse \"http://xxxxx@x:y/\": invalid port \":y\" "
+       "after "
+       "host"},
       {{"default-docker: {lookaside: 'http://x:y/'}"},
        false,
        "Invalid signature storage URL http://x:y/: parse \"http://x:y/\": invalid port \":y\" after host"},
@@ -573,6 +702,18 @@ TEST(Certificates, OfOneServer) {
   }
   http::TlsConfig config;
   EXPECT_TRUE(tlsclientconfig::SetupCertificates("/no/such/directory", config));
+
+  // Where they are looked for, when the caller names no place.
+  Fixture fixture(true);
+  fixture.sys.DockerInsecureSkipTLSVerify = OptionalBool::kUnset;
+  fixture.sys.DockerPerHostCertDirPath.clear();
+  fixture.sys.RootForImplicitAbsolutePaths = fixture.directory.Path();
+  EXPECT_FALSE(fixture.Open());
+  const std::string directory = "etc/docker/certs.d/" + fixture.server.Host();
+  fixture.directory.Run("mkdir -p " + directory);
+  fixture.directory.Write(directory + "/ca.crt", fixture.server.Root());
+  const auto source = fixture.Open();
+  EXPECT_TRUE(source) << source.error().Message();
 }
 
 }  // namespace

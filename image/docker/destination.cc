@@ -96,6 +96,11 @@ Result<UploadedBlob> dockerImageDestination::PutBlobWithOptions(const Context& c
     }
     if (!accepted(*sent))
       return Errorf("uploading layer chunked: {}", Wrap(registryHTTPResponseToError(*sent)));
+    // A server that answers and leaves early has a part only, whose digest would be as good as any other.
+    char more;
+    if (TRY(counted.Read({&more, 1})) > 0)
+      return Errorf("uploading layer chunked: {} answered before it had all of the layer",
+                    client_->registry());
     location = TRY(uploadLocation(*sent), "determining upload URL");
   }
 
@@ -141,8 +146,11 @@ Result<std::optional<ReusedBlob>> dockerImageDestination::tryReusingExactBlob(co
   const auto size = TRY(blobExists(ctx, ref_->ref(), info.Digest, {}));
   if (!size) return std::nullopt;
   recordHere(cache, info.Digest);
-  // A registry that doesn't tell the size must not put an unknown one into the manifest.
-  return ReusedBlob{.Digest = info.Digest, .Size = *size >= 0 ? *size : info.Size};
+  // The size will stand in the manifest. Where neither the registry nor the caller knows it, an upload counts
+  // it.
+  const int64_t known = *size >= 0 ? *size : info.Size;
+  if (known < 0) return std::nullopt;
+  return ReusedBlob{.Digest = info.Digest, .Size = known};
 }
 
 // ---- Blobs that are elsewhere in the registry ----
@@ -169,7 +177,7 @@ Result<std::optional<ReusedBlob>> dockerImageDestination::TryReusingBlobWithOpti
       LogDebug("... Failed: {}", reused.error());
     } else if (*reused) {
       if ((*reused)->Size < 0 && candidate.Digest == info.Digest) (*reused)->Size = info.Size;
-      return reused;
+      if ((*reused)->Size >= 0) return reused;
     }
   }
   return std::nullopt;

@@ -15,10 +15,6 @@ class dockerImageDestination : public ImageDestination {
                                                                              const dockerReferencePtr& ref);
 
   ImageReferencePtr Reference() const override { return ref_; }
-  Status Close() override {
-    client_->Close();
-    return {};
-  }
   Status SupportsSignatures(const Context& ctx) override;
   Result<UploadedBlob> PutBlobWithOptions(const Context& ctx, Reader& stream, const BlobInfo& info,
                                           const PutBlobOptions& options) override;

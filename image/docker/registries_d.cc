@@ -25,6 +25,7 @@ std::string registriesDirPath(const SystemContext& sys) {
 registryNamespace readNamespace(const YAML::Node& node) {
   registryNamespace entry;
   if (node.IsNull()) return entry;
+  if (!node.IsMap()) throw YAML::RepresentationException(node.Mark(), "a mapping is expected");
   const auto text = [&node](const char* key) {
     const YAML::Node value = node[key];
     return value.IsDefined() && !value.IsNull() ? value.as<std::string>() : "";
@@ -49,8 +50,11 @@ Result<registryConfiguration> parseFile(const std::string& path) {
       configuration.DefaultDocker = readNamespace(entry);
     if (const YAML::Node scopes = document["docker"]; scopes.IsDefined() && !scopes.IsNull()) {
       if (!scopes.IsMap()) return Errorf("parsing {}: \"docker\" must be a mapping", path);
-      for (const auto& scope : scopes)
-        configuration.Docker[scope.first.as<std::string>()] = readNamespace(scope.second);
+      for (const auto& scope : scopes) {
+        const auto name = scope.first.as<std::string>();
+        if (!configuration.Docker.emplace(name, readNamespace(scope.second)).second)
+          return Errorf("parsing {}: {} is defined twice", path, Quote(name));
+      }
     }
   } catch (const YAML::Exception& error) {
     return Errorf("parsing {}: {}", path, error.what());
@@ -100,7 +104,7 @@ std::string topLevelOf(const registryNamespace& entry, bool write) {
   for (size_t i = write ? 0 : 2; i < std::size(keys); ++i) {
     const auto& [key, value] = keys[i];
     if (value->empty()) continue;
-    LogDebug("  Using \"{}\" {}", key, *value);
+    LogDebug("  Using \"{}\" {}", key, RedactUrl(*value));
     return *value;
   }
   return "";
@@ -167,7 +171,7 @@ Result<Url> registryConfiguration::lookasideStorageBaseURL(const dockerReference
     LogDebug(" No signature storage configuration found for {}, using built-in default {}",
              ref.PolicyConfigurationIdentity(), url.Redacted());
   } else {
-    url = TRY(Url::Parse(configured), "Invalid signature storage URL {}", configured);
+    url = TRY(Url::Parse(configured), "Invalid signature storage URL {}", RedactUrl(configured));
   }
   const std::string& repository = ref.ref().Path();
   if (path::Clean(repository) != repository) {

@@ -87,7 +87,7 @@ Result<std::vector<Signature>> dockerImageSource::GetSignaturesWithFormat(const 
   std::vector<Signature> signatures;
   if (client_->supportsSignatures())
     signatures = TRY(getSignaturesFromAPIExtension(ctx, digest));
-  else if (!client_->signatureBase().scheme.empty())
+  else if (!client_->signatureBase().path.empty())
     signatures = TRY(getSignaturesFromLookaside(ctx, digest));
   else
     return noPlace();
@@ -122,7 +122,7 @@ Result<std::vector<Signature>> dockerImageSource::getSignaturesFromAPIExtension(
 
 Status dockerImageDestination::SupportsSignatures(const Context& ctx) {
   TRY(client_->detectProperties(ctx));
-  if (client_->supportsSignatures() || !client_->signatureBase().scheme.empty()) return {};
+  if (client_->supportsSignatures() || !client_->signatureBase().path.empty()) return {};
   return noPlace();
 }
 

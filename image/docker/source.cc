@@ -134,16 +134,17 @@ struct TagList {
   static constexpr auto JsonFields() { return std::tuple(Field("tags", &TagList::tags)); }
 };
 
-// The path and query of the next page, from a header like `</v2/a/tags/list?last=b&n=100>; rel="next"`. Its
-// host is not followed.
-Result<std::string> nextPage(const std::string& link) {
+// The path and query of the page after `page`, from a header like `</v2/a/tags/list?last=b&n=100>;
+// rel="next"`. Its host is not followed.
+Result<std::string> nextPage(const Url& page, const std::string& link) {
   std::string_view target = Cut(link, ";").before;
   while (!target.empty() && std::string_view("<> ").find(target.front()) != std::string_view::npos)
     target.remove_prefix(1);
   while (!target.empty() && std::string_view("<> ").find(target.back()) != std::string_view::npos)
     target.remove_suffix(1);
-  const Url url = TRY(Url::Parse(target));
-  return url.query.empty() ? url.path : url.path + "?" + url.query;
+  const Url url = TRY(page.Resolve(target));
+  const std::string path = url.path.starts_with('/') ? url.path : "/" + url.path;  // never a part of the host
+  return url.query.empty() ? path : path + "?" + url.query;
 }
 
 }  // namespace
@@ -180,7 +181,7 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
     }
     const std::string link = response.headers.Get("Link");
     if (link.empty()) return tags;
-    path = TRY(nextPage(link));
+    path = TRY(nextPage(TRY(client->resolveRequestURL(path)), link));
   }
 }
 

@@ -18,10 +18,6 @@ class dockerImageSource : public ImageSource {
                                                                    const dockerReferencePtr& ref);
 
   ImageReferencePtr Reference() const override { return logical_ref_; }
-  Status Close() override {
-    client_->Close();
-    return {};
-  }
   Result<ManifestBlob> GetManifest(const Context& ctx, const InstanceDigest& instance) override;
   Result<BlobStream> GetBlob(const Context& ctx, const BlobInfo& info, BlobInfoCache& cache) override {
     return client_->getBlob(ctx, *physical_ref_, info, cache);

@@ -57,16 +57,22 @@ Status fixManifestLayers(Schema1& schema1) {
     previous = entry.ID;
   }
 
+  const auto repeats = [&](size_t i) { return i + 1 < entries.size() && entries[i].ID == entries[i + 1].ID; };
   for (size_t i = entries.size() - 1; i-- > 0;) {
-    if (entries[i].ID == entries[i + 1].ID) {
-      const auto at = static_cast<std::ptrdiff_t>(i);
-      schema1.FSLayers.erase(schema1.FSLayers.begin() + at);
-      schema1.History.erase(schema1.History.begin() + at);
-      entries.erase(entries.begin() + at);
-    } else if (entries[i].Parent != entries[i + 1].ID) {
+    if (!repeats(i) && entries[i].Parent != entries[i + 1].ID) {
       return Errorf("Invalid parent ID. Expected {}, got {}", entries[i + 1].ID, Quote(entries[i].Parent));
     }
   }
+  size_t kept = 0;
+  for (size_t i = 0; i < entries.size(); ++i) {
+    if (repeats(i)) continue;
+    std::swap(schema1.FSLayers[kept], schema1.FSLayers[i]);
+    std::swap(schema1.History[kept], schema1.History[i]);
+    std::swap(entries[kept++], entries[i]);
+  }
+  schema1.FSLayers.resize(kept);
+  schema1.History.resize(kept);
+  entries.resize(kept);
   return {};
 }
 

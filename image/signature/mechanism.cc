@@ -99,7 +99,10 @@ class Operation {
         .add = add, .add_priv = this, .remove = remove, .event = event, .event_priv = this};
     gpgme_set_io_cbs(gpg, &callbacks);
   }
-  ~Operation() { gpgme_set_io_cbs(gpg_, nullptr); }
+  ~Operation() {
+    if (!error_) gpgme_cancel(gpg_);
+    gpgme_set_io_cbs(gpg_, nullptr);
+  }
 
   // The error of the operation that was started, or the context's.
   Result<gpgme_error_t> Finish(const Context& ctx) {
@@ -107,10 +110,7 @@ class Operation {
     while (!error_) {
       std::vector<pollfd> waiting;
       for (const Watch& watch : watches_) waiting.push_back({watch.fd, watch.events, 0});
-      if (const Status ready = poller.Wait(waiting); !ready) {
-        gpgme_cancel(gpg_);
-        return ready.error();
-      }
+      TRY(poller.Wait(waiting));
       for (const pollfd& ready : waiting) {
         // Each call may remove others.
         const auto watch = std::find_if(watches_.begin(), watches_.end(),

@@ -34,7 +34,7 @@ Result<std::unique_ptr<Image>> convertManifestIfRequiredWithUpdate(
 }
 
 struct LayerTypePair {
-  const char *docker, *oci;
+  std::string_view docker, oci;
 };
 constexpr LayerTypePair kLayerTypePairs[] = {
     {manifest::kSchema2LayerType, manifest::kOciLayerType},
@@ -58,15 +58,16 @@ Result<std::string> ociLayerType(std::string_view type) {
 }
 
 Result<std::string> dockerLayerType(std::string_view type) {
-  for (const auto& pair : kLayerTypePairs) {
-    if (type == pair.oci) return std::string(pair.docker);
-  }
+  const auto find = [](std::string_view t) {
+    return std::ranges::find(kLayerTypePairs, t, &LayerTypePair::oci);
+  };
+  if (const auto* pair = find(type); pair != std::end(kLayerTypePairs)) return std::string(pair->docker);
   if (isZstdLayerType(type)) {
     return Errorf("Error during manifest conversion: {}: zstd compression is not supported for docker images",
                   Quote(type));
   }
   const std::string_view plain = withoutSuffix(type, kEncryptedSuffix);
-  if (plain != type && (isZstdLayerType(plain) || dockerLayerType(plain))) {
+  if (plain != type && (isZstdLayerType(plain) || find(plain) != std::end(kLayerTypePairs))) {
     return Errorf("during manifest conversion: encrypted layers ({}) are not supported in docker images",
                   Quote(type));
   }
@@ -355,9 +356,9 @@ Result<std::unique_ptr<manifestSchema2>> manifestOCI1::convertToManifestSchema2(
     layers.push_back(
         {.MediaType = std::move(type), .Size = layer.Size, .Digest = layer.Digest, .URLs = layer.URLs});
   }
+  // The configuration stays the same blob, which a view that was itself converted holds in memory only.
   return std::make_unique<manifestSchema2>(
-      Configuration{.source = configuration_.source},
-      manifest::Schema2FromComponents(std::move(config), std::move(layers)));
+      configuration_, manifest::Schema2FromComponents(std::move(config), std::move(layers)));
 }
 
 }  // namespace view

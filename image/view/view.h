@@ -1,9 +1,9 @@
 // One image as commands and the copy engine see it, over a source of any transport:
 //
 //   UnparsedInstance   the manifest as it was served, checked against the digest that the caller expects
-//   FromUnparsedImage  the parsed Image. A list is resolved to the instance for the wanted platform: Manifest
-//   still
-//                      returns the list, while the configuration and the layers are those of the instance
+//   FromUnparsedImage  the parsed Image. A list is resolved to the instance for the wanted platform:
+//                      Manifest still returns the list, while the configuration and the layers are those of
+//                      the instance
 //   FromSource         the same, and the image owns its source
 //
 // Whatever is fetched is fetched once, and only kept when it proved genuine; after a failure the next call

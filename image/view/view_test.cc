@@ -214,6 +214,8 @@ TEST(View, ListsAreResolvedOnceAndKeepTheirManifest) {
 TEST(View, Conversions) {
   using namespace manifest;  // NOLINT: the types of a whole table
   const std::string zstd_encrypted = std::string(kOciLayerZstdType) + "+encrypted";
+  std::string often_encrypted = kOciLayerType;  // as long as a manifest can make it
+  for (int i = 0; i < 300'000; ++i) often_encrypted += "+encrypted";
   const BlobInfo recompress{.Digest = sha('x'),
                             .Size = 9,
                             .CompressionOperation = LayerCompression::kCompress,
@@ -279,6 +281,12 @@ TEST(View, Conversions) {
        kSchema2LayerGzipType},
       {kOciManifestType,
        kOciConfigType,
+       {often_encrypted},
+       kSchema2Type,
+       {},
+       "Unknown media type during manifest conversion: \"" + often_encrypted + "\""},
+      {kOciManifestType,
+       kOciConfigType,
        {zstd_encrypted},
        kSchema2Type,
        {},
@@ -342,6 +350,9 @@ TEST(View, OciConfigurationsHoldOnlyWhatOciKnows) {
       R"({"created":"2020-01-02T00:00:00Z","author":"me","comment":"c"},)"
       R"({"created":"2020-01-02T03:04:05.6Z","created_by":"CMD","empty_layer":true}]})";
   EXPECT_EQ(*oci->ConfigBlob({}), expected);
+  // A converted image can be converted on, though no source has its configuration.
+  const auto docker = *oci->UpdatedImage({}, {.ManifestMIMEType = manifest::kSchema2Type});
+  EXPECT_EQ(*docker->ConfigBlob({}), expected);
   EXPECT_EQ(
       oci->Manifest({})->Manifest,
       fmt::format(

@@ -16,7 +16,7 @@ using openpgp::Entity;
 using openpgp::Recipient;
 
 // The keys whose user IDs have the name or the address of a recipient, once for each match. Keys that are
-// revoked or expired, and user IDs that their key doesn't vouch for, are as good as absent.
+// revoked or expired or cannot encrypt, and user IDs that their key doesn't vouch for, are as good as absent.
 Result<std::vector<Recipient>> chooseKeys(const std::vector<Entity>& ring,
                                           const std::vector<Secret>& recipients) {
   std::vector<Recipient> chosen;
@@ -30,7 +30,7 @@ Result<std::vector<Recipient>> chooseKeys(const std::vector<Entity>& ring,
         const std::string& wanted = recipient.Reveal();
         if (wanted != mailbox.name && wanted != mailbox.address) continue;
         auto usable = openpgp::AsRecipient(entity, now);
-        if (!usable || std::count(usable->user_ids.begin(), usable->user_ids.end(), user.text) == 0) continue;
+        if (!usable || !usable->key || std::ranges::count(usable->user_ids, user.text) == 0) continue;
         chosen.push_back(std::move(*usable));
         missing.erase(wanted);
       }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <yaml-cpp/yaml.h>
 
+#include <cstdio>
 #include <cstdlib>
 
 #include "base/file.h"
@@ -71,6 +72,7 @@ std::vector<std::string> GetDefaultModuleDirectories() {
 
 Result<Pkcs11Config> GetUserPkcs11Config() {
   fmt::print("Note: pkcs11 support is currently experimental\n");
+  std::fflush(stdout);  // others write there without this buffer
   const std::string named = environment("MIRKAL_CONFIG");
   if (named == "internal") return ParsePkcs11ConfigFile(getDefaultCryptoConfigOpts());
 

@@ -25,4 +25,19 @@ TEST(Commands, CompleteInBash) {
   }
 }
 
+// "ferrik ... | head": ends as other programs do, without a word.
+TEST(Commands, EndWithTheirReader) {
+  const Ferrik ferrik;
+  auto pipe = MakeDescriptorPipe().value();
+  pipe.read = Fd();
+  const auto errors = TemporaryFile::New(ferrik.home.Path(), "errors").value();
+  ProcessCommand command = ferrik.Command({"inspect", kHello});
+  command.out = pipe.write.Get();
+  command.err = errors.Descriptor();
+  const Status ended = Process::Start(command)->Wait();
+  ASSERT_FALSE(ended);
+  EXPECT_EQ(ended.error().Message(), "signal: broken pipe");
+  EXPECT_EQ(ReadFile(errors.Path(), 1000).value(), "");
+}
+
 }  // namespace

@@ -4,6 +4,7 @@
 #include "base/http_server_testing.h"
 #include "base/json.h"
 #include "base/text.h"
+#include "image/docker/archive/archive.h"
 #include "image/docker/registry_testing.h"
 #include "image/manifest/manifest.h"
 #include "image/testing/images.h"
@@ -138,9 +139,15 @@ TEST(Inspect, ToleratesHiddenTags) {
 
 TEST(ListTags, ReadsArchives) {
   const Ferrik ferrik;
-  ferrik.Output({"copy", "-q", kHello, "docker-archive:a.tar:r/x:v1", "--additional-tag=r/y:v2"});
+  const auto archive = *docker::archive::Writer::New(ferrik.home.Path("a.tar"));
+  const auto image = image_testing::MakeImage(manifest::kSchema2Type, {"x"}),
+             other = image_testing::MakeImage(manifest::kSchema2Type, {"y"});
+  ASSERT_TRUE(
+      image_testing::Write(**archive->NewReference(*reference::ParseNormalizedNamed("r/x:v1")), image));
+  ASSERT_TRUE(image_testing::Write(**archive->NewReference({}), other));
+  ASSERT_TRUE(archive->Close());
   EXPECT_EQ(ferrik.Output({"list-tags", "docker-archive:a.tar"}),
-            "{\n    \"Tags\": [\n        \"docker.io/r/x:v1\",\n        \"docker.io/r/y:v2\"\n    ]\n}\n");
+            "{\n    \"Tags\": [\n        \"docker.io/r/x:v1\",\n        \"@1\"\n    ]\n}\n");
 }
 
 TEST(Inspect, SaysWhatIsWrong) {

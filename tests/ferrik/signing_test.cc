@@ -56,4 +56,31 @@ TEST(Signing, NeverOverwritesKeys) {
   EXPECT_EQ(ferrik.home.Run("ls nowhere linked.pub there.private 2> /dev/null || true"), "");
 }
 
+TEST(Signing, SaysWhatIsWrong) {
+  const Ferrik ferrik;
+  ferrik.home.Write("manifest", "{}");
+  const struct {
+    std::vector<std::string> arguments;
+    std::string want;
+  } cases[] = {
+      {{"standalone-sign", "manifest", "a:1", "-o", "signature"},
+       "Usage: ferrik standalone-sign manifest docker-reference key-fingerprint -o signature"},
+      {{"standalone-sign", "manifest", "a:1", "ABCD"},
+       "Usage: ferrik standalone-sign manifest docker-reference key-fingerprint -o signature"},
+      {{"standalone-sign", "missing", "a:1", "ABCD", "-o", "signature"},
+       "Error reading missing: open missing: no such file or directory"},
+      {{"standalone-sign", "manifest", "a:1", "0123456789ABCDEF", "-o", "signature"},
+       R"(Error creating signature: key \"0123456789ABCDEF\" not found)"},
+      {{"standalone-verify", "manifest", "a:1", "ABCD"},
+       "Usage: ferrik standalone-verify manifest docker-reference key-fingerprint signature"},
+      {{"standalone-verify", "missing", "a:1", "any", "missing"},
+       "Cannot use any fingerprint without a public key file"},
+      {{"untrusted-signature-dump-without-verification"},
+       "Usage: ferrik untrusted-signature-dump-without-verification signature"},
+      {{"generate-sigstore-key", "more", "--output-prefix=k"},
+       "Usage: generate-sigstore-key --output-prefix PREFIX"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(ferrik.Failure(c.arguments), "1 \"" + c.want + "\"");
+}
+
 }  // namespace
