@@ -22,7 +22,7 @@ missing() { echo credentials not found in native keychain; exit 1; }
 case $1 in
   get) IFS= read -r server; [ -f "$server" ] || missing; cat "$server" ;;
   store) read -r entry; echo "$entry" > "$(echo "$entry" | sed 's/.*"ServerURL":"//; s/".*//')" ;;
-  erase) IFS= read -r server; rm "$server" 2> /dev/null || missing ;;
+  erase) IFS= read -r server; rm "$server" 2>&1 ;;
   list) for f in *; do [ -f "$f" ] && list="$list$comma\"$f\":\"u\"" && comma=,; done; echo "{$list}" ;;
 esac)sh");
     Program("docker-credential-broken", "echo '{\"Username\":\"u\",\"Secret\":\"s3cret\"}'; exit 3");
