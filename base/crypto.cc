@@ -4,9 +4,11 @@
 #include <openssl/ec.h>
 #include <openssl/err.h>
 #include <openssl/param_build.h>
+#include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
 
+#include <climits>
 #include <vector>
 
 #include "base/text.h"
@@ -127,6 +129,24 @@ Result<std::string> PublicKeyDer(const EVP_PKEY* key) {
   std::string bytes(reinterpret_cast<char*>(der), static_cast<size_t>(size));
   OPENSSL_free(der);
   return bytes;
+}
+
+std::optional<PemBlock> TakePem(std::string_view& text) {
+  if (text.empty() || text.size() > INT_MAX) return std::nullopt;
+  const Owner<BIO, BIO_free> in(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+  char *name = nullptr, *headers = nullptr;
+  unsigned char* data = nullptr;
+  long size = 0;
+  const bool found = PEM_read_bio(in.get(), &name, &headers, &data, &size) == 1;
+  ERR_clear_error();
+  if (!found) return std::nullopt;
+  text.remove_prefix(text.size() - BIO_pending(in.get()));
+  PemBlock block{name, headers,
+                 Secret(std::string(reinterpret_cast<char*>(data), static_cast<size_t>(size)))};
+  OPENSSL_free(name);
+  OPENSSL_free(headers);
+  OPENSSL_clear_free(data, static_cast<size_t>(size));
+  return block;
 }
 
 // ---- Encryption of short texts ----

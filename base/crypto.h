@@ -6,12 +6,14 @@
 #include <openssl/x509.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "base/error.h"
+#include "base/secret.h"
 
 namespace crypto {
 
@@ -72,6 +74,16 @@ std::string CurveName(const EVP_PKEY* key);
 
 // The DER of the SubjectPublicKeyInfo.
 Result<std::string> PublicKeyDer(const EVP_PKEY* key);
+
+// ---- PEM ----
+
+struct PemBlock {
+  std::string type;     // "PUBLIC KEY"
+  std::string headers;  // those of an encrypted key, say; mostly none
+  Secret der;
+};
+// Takes the first block off the front of the text, with what stands before it; nothing when there is none.
+std::optional<PemBlock> TakePem(std::string_view& text);
 
 // ---- Encryption of short texts ----
 

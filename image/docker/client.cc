@@ -66,6 +66,8 @@ std::optional<time_t> parseHTTPDate(const std::string& text) {
   return {};
 }
 
+}  // namespace
+
 duration<double> parseRetryAfter(const http::Response& response, duration<double> fallback) {
   const std::string after = response.headers.Get("Retry-After");
   if (after.empty()) return fallback;
@@ -85,7 +87,6 @@ duration<double> parseRetryAfter(const http::Response& response, duration<double
   return fallback;
 }
 
-// The text of a registry's own warning; "" for every other one.
 std::string parseRegistryWarningHeader(std::string_view value) {
   constexpr std::string_view kStart = "299 - \"";
   if (!value.starts_with(kStart) || value.size() <= kStart.size() || !value.ends_with('"')) return "";
@@ -104,8 +105,6 @@ std::string parseRegistryWarningHeader(std::string_view value) {
   }
   return text;
 }
-
-}  // namespace
 
 std::string Describe(const http::Response& response) {
   std::string text = response.status_text;

@@ -9,6 +9,7 @@
 // their status.
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -162,6 +163,13 @@ class dockerClient {
 
 // "Content-Length" as a number, or -1.
 inline int64_t getBlobSize(const http::Response& response) { return response.ContentLength(); }
+
+// How long an answer with status 429 asks to wait: "Retry-After", or `fallback` when that says nothing
+// useful.
+std::chrono::duration<double> parseRetryAfter(const http::Response& response,
+                                              std::chrono::duration<double> fallback);
+// The text of a registry's own warning; "" for every other "Warning" header.
+std::string parseRegistryWarningHeader(std::string_view value);
 
 // What an answer's log line may show: its status and harmless headers.
 std::string Describe(const http::Response& response);

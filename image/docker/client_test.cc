@@ -247,6 +247,35 @@ TEST(RegistryClient, WaitsAndWidensScopes) {
   EXPECT_EQ(fixture.server.Requests().size() - before, 5u) << "what the probe told is known";
 }
 
+TEST(RegistryClient, UnderstandsHeaders) {
+  const std::pair<const char*, double> waits[] = {
+      {"", 7},
+      {"3", 3},
+      {"-3", 0},
+      {"9223372036854775807", 60},
+      {"9223372036854775808", 7},
+      {"soon", 7},
+      {"Fri, 31 Dec 9999 23:59:59 GMT", 60},
+      {"Sunday, 06-Nov-94 08:49:37 GMT", 7},
+      {"Sun Nov  6 08:49:37 1994", 7},
+  };
+  for (const auto& [after, seconds] : waits) {
+    http::Response response;
+    response.headers.Add("Retry-After", after);
+    EXPECT_EQ(std::min(parseRetryAfter(response, std::chrono::seconds(7)).count(), 60.0), seconds) << after;
+  }
+  const std::pair<const char*, const char*> warnings[] = {
+      {R"(299 - "Gone soon")", "Gone soon"},
+      {R"(299 - "a \"b\" \\ c")", R"(a "b" \ c)"},
+      {R"(299 - "x" "Sat, 25 Aug 2012 23:34:45 GMT")", ""},
+      {R"(199 - "x")", ""},
+      {R"(299 - "x\")", ""},
+      {R"(299 - ")", ""},
+      {"299 - \"a\x1b[2J\"", ""},
+  };
+  for (const auto& [value, text] : warnings) EXPECT_EQ(parseRegistryWarningHeader(value), text) << value;
+}
+
 TEST(RegistryClient, AsksForTokens) {
   // A token that is not wide enough: one more request, with the scope that the registry names.
   TestServer tokens;
@@ -302,6 +331,37 @@ TEST(RegistryClient, AsksForTokens) {
   const auto unreadable = other.Open();
   ASSERT_FALSE(unreadable);
   EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
+}
+
+// Parallel transfers begin with one probe and one token.
+TEST(RegistryClientThreads, ShareAToken) {
+  TestServer tokens;
+  tokens.On("GET /token*", {{.body = R"({"token":"t"})"}});
+  Fixture fixture;
+  const std::string realm = "Bearer realm=\"" + tokens.At("/token").String() + "\"";
+  fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  std::vector<Task> tasks;
+  for (int i = 0; i < 8; ++i) {
+    tasks.emplace_back([&destination, i]() -> Status {
+      const BlobInfo info{.Digest = digest::FromBytes(std::to_string(i))};
+      return TRY(destination->TryReusingBlobWithOptions({}, info, {.Cache = &SharedNoCache()}))
+                 ? Errorf("nothing is there")
+                 : Status();
+    });
+  }
+  for (Task& task : tasks) {
+    const Status status = task.Join();
+    EXPECT_TRUE(status) << status.error().Message();
+  }
+  EXPECT_EQ(tokens.Requests().size(), 1u);
+  const auto lines = fixture.server.Lines();
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), "GET /v2/"), 1);
+  for (const TestRequest& request : fixture.server.Requests()) {
+    if (request.method == "HEAD") {
+      EXPECT_EQ(request.headers.Get("Authorization"), "Bearer t");
+    }
+  }
 }
 
 TEST(RegistryClient, ProbesTheRegistry) {
@@ -378,6 +438,20 @@ TEST(RegistryClient, KeepsCredentialsToTheirHost) {
       EXPECT_TRUE(shown.empty() || shown == "Basic " + Base64(":")) << request.target << " " << shown;
     }
   }
+}
+
+// A program named in registries.conf reads layers by itself. That it fails is no reason to fail here.
+TEST(RegistryClient, TellsTheLayerStore) {
+  Fixture fixture;
+  fixture.sys.DockerAuthConfig = {.Username = "me", .Password = Secret("pw")};
+  fixture.directory.Write("tell", "#!/bin/sh\ncat > " + fixture.directory.Path("told") + "; exit 3\n");
+  fixture.directory.Run("chmod +x tell");
+  fixture.directory.Write(
+      "registries.conf", "additional-layer-store-auth-helper = \"" + fixture.directory.Path("tell") + "\"\n");
+  const auto source = fixture.Open();
+  ASSERT_TRUE(source) << source.error().Message();
+  EXPECT_EQ(fixture.directory.Read("told"),
+            "{\"" + fixture.server.Host() + "/r:v1\":{\"username\":\"me\",\"password\":\"pw\"}}");
 }
 
 TEST(RegistryClient, TriesMirrors) {
@@ -659,6 +733,18 @@ TEST(Certificates, OfOneServer) {
   }
   http::TlsConfig config;
   EXPECT_TRUE(tlsclientconfig::SetupCertificates("/no/such/directory", config));
+
+  // Where they are looked for, when the caller names no place.
+  Fixture fixture(true);
+  fixture.sys.DockerInsecureSkipTLSVerify = OptionalBool::kUnset;
+  fixture.sys.DockerPerHostCertDirPath.clear();
+  fixture.sys.RootForImplicitAbsolutePaths = fixture.directory.Path();
+  EXPECT_FALSE(fixture.Open());
+  const std::string directory = "etc/docker/certs.d/" + fixture.server.Host();
+  fixture.directory.Run("mkdir -p " + directory);
+  fixture.directory.Write(directory + "/ca.crt", fixture.server.Root());
+  const auto source = fixture.Open();
+  EXPECT_TRUE(source) << source.error().Message();
 }
 
 }  // namespace

@@ -32,8 +32,10 @@ class kelvraReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return name_; }
   std::string PolicyConfigurationIdentity() const override {
     const auto identity = docker::policyconfiguration::DockerReferenceIdentity(name_);
-    if (!identity || identity->empty())
-      Panic("Internal inconsistency: policyconfiguration.DockerReferenceIdentity of " + name_.String());
+    if (!identity || identity->empty()) {
+      Panic(fmt::format("Internal inconsistency: policyconfiguration.DockerReferenceIdentity returned {}, {}",
+                        Quote(identity.value_or("")), identity ? "<nil>" : identity.error().Message()));
+    }
     return *identity;
   }
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
@@ -171,7 +173,7 @@ class kelvraClient {
 Result<std::string> kelvraClient::doRequest(const Context& ctx, const std::string& method,
                                             const std::string& path, std::optional<std::string> body) {
   http::Request request{.method = method, .url = base_};
-  request.url.path = path;
+  request.url.path = UrlEscape(path, "/@:");
   request.headers = {{"Accept", "application/json, */*"},
                      {"User-Agent", fmt::format("ferrik/{}", helpers::kVersion)}};
   if (!config_.BearerToken.Empty())

@@ -80,6 +80,7 @@ TEST(Kelvra, FindsTheCluster) {
        "directory]"},
       {{"users: [{name: u, user: {token: [s3cret]}}]"},
        "loading config file \"0\": line 1: not what a kubeconfig file has there"},
+      {{"users: [{name: u, user: s3cret}]"}, "loading config file \"0\": line 1: a mapping is expected"},
   };
   for (const auto& c : cases) {
     Scratch scratch;
@@ -139,7 +140,8 @@ TEST(Kelvra, KeepsImages) {
   api.On("GET /kapi/v1/namespaces/ns/imagestreamimages/app@" + digest,
          {{.body = "{\"image\":{\"signatures\":[" + signature("pellam", "one") + "," +
                    signature("other", "two") + "]}}"}});
-  api.On("POST /kapi/v1/imagesignatures", {{.status = 201, .body = "{}"}});
+  api.On("POST /kapi/v1/imagesignatures",
+         {{.status = 201, .body = R"({"status":"Failure","message":"not looked at"})"}});
   const auto source = *reference->NewImageSource({}, sys);
   EXPECT_TRUE(*source->GetSignaturesWithFormat({}, {}) == (std::vector<Signature>{SimpleSigning{"one"}}));
   const auto destination = *reference->NewImageDestination({}, sys);

@@ -112,7 +112,9 @@ Status readList(const YAML::Node& list, const char* kind, Result<Record> (*read)
   if (!list.IsSequence()) return Errorf("a list of entries with \"name\" and \"{}\" is expected", kind);
   for (const YAML::Node& entry : list) {
     const YAML::Node record = entry[kind];
-    to[text(entry, "name")] = record.IsMap() ? TRY(read(record)) : Record();
+    const bool absent = !record.IsDefined() || record.IsNull();
+    if (!absent && !record.IsMap()) return Errorf("line {}: a mapping is expected", record.Mark().line + 1);
+    to[text(entry, "name")] = absent ? Record() : TRY(read(record));
   }
   return {};
 }
@@ -267,8 +269,8 @@ std::string restConfig::Describe() const {
   return fmt::format(
       "host {}, user {}, password {}, token {}, CA file {}, certificate file {}, key file {}, key data {}, "
       "insecure {}",
-      Quote(Host), Quote(Username), masked(Password), masked(BearerToken), Quote(CAFile), Quote(CertFile),
-      Quote(KeyFile), masked(KeyData), Insecure);
+      Quote(RedactUrl(Host)), Quote(Username), masked(Password), masked(BearerToken), Quote(CAFile),
+      Quote(CertFile), Quote(KeyFile), masked(KeyData), Insecure);
 }
 
 Result<restConfig> loadClientConfig(const std::vector<std::string>& paths) {

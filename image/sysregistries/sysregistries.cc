@@ -5,11 +5,13 @@
 #include "image/sysregistries/sysregistries.h"
 
 #include <dirent.h>
+#include <sys/stat.h>
 #include <toml++/toml.h>
 
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <sstream>
 
 #include "base/file.h"
 #include "base/limits.h"
@@ -95,7 +97,7 @@ class Table {
   void Report(List& undecoded) const {
     for (const auto& [key, node] : table_) {
       if (std::find(taken_.begin(), taken_.end(), key.str()) == taken_.end())
-        undecoded.push_back(name_ + std::string(key.str()));
+        undecoded.push_back(Quote(name_ + std::string(key.str())));
     }
   }
   const toml::table& Content() const { return table_; }
@@ -335,21 +337,24 @@ Result<toml::table> parseFile(const std::string& path) {
   }
 }
 
+std::string onOneLine(toml::table document) {
+  document.is_inline(true);
+  std::ostringstream text;
+  text << document;
+  return ReplaceAll(text.str(), "\n", " ");
+}
+
 Result<Configuration> loadConfigFile(const std::string& path, bool force_v2) {
   LogDebug("Loading registries configuration {}", Quote(path));
   const toml::table document = TRY(parseFile(path));
   List undecoded;
   Decoded decoded = TRY(decode(document, undecoded));
-  if (!undecoded.empty()) LogDebug("Failed to decode keys {} from {}", Literal(undecoded), Quote(path));
+  if (!undecoded.empty()) LogDebug("Failed to decode keys [{}] from {}", Join(undecoded, " "), Quote(path));
 
   Configuration& configuration = decoded.v2;
   if (decoded.search || decoded.insecure || decoded.block) {
     if (force_v2) return invalid("registry must be in v2 format but is in v1");
-    if (decoded.has_v2) {
-      List keys;
-      for (const auto& [key, node] : document) keys.emplace_back(key.str());
-      return invalid("mixing sysregistry v1/v2 is not supported: " + Literal(keys));
-    }
+    if (decoded.has_v2) return invalid("mixing sysregistry v1/v2 is not supported: " + onOneLine(document));
     configuration.registries = TRY(convertToV2(decoded));
     configuration.unqualified_search_registries = decoded.search;
   }
@@ -369,15 +374,20 @@ Result<Configuration> loadConfigFile(const std::string& path, bool force_v2) {
 
 // ---- Finding and merging the files ----
 
-// The files that apply; any of them may be empty. What is loaded is kept by them.
+// The files that apply; any of them may be empty. What is loaded is kept by them. Directories that are links
+// are not followed.
 struct Paths {
   std::string config, config_directory, user_config_directory;
   auto operator<=>(const Paths&) const = default;
 };
 
 Paths pathsFor(const SystemContext& sys) {
-  const std::string user = path::Join(storage::unshare::HomeDir().value_or(""), ".config/vantor");
-  const std::string user_file = path::Join(user, kMainFile), user_drop_ins = path::Join(user, kDropIns);
+  // Without a home there are no files of the user's, least of all those of the working directory.
+  const auto home = storage::unshare::HomeDir();
+  const auto user = [&home](std::string_view name) {
+    return home ? path::Join(*home, ".config/vantor", name) : std::string();
+  };
+  const std::string user_file = user(kMainFile), user_drop_ins = user(kDropIns);
   const std::string& explicit_drop_ins = sys.SystemRegistriesConfDirPath;
   const auto system = [&sys](std::string_view name) {
     return path::Join(sys.RootForImplicitAbsolutePaths, "/etc/vantor", name);
@@ -394,7 +404,8 @@ Paths pathsFor(const SystemContext& sys) {
 Result<List> dropInConfigs(const Paths& paths) {
   List files;
   for (const std::string& directory : {paths.config_directory, paths.user_config_directory}) {
-    if (directory.empty()) continue;
+    struct stat info;
+    if (directory.empty() || (lstat(directory.c_str(), &info) == 0 && S_ISLNK(info.st_mode))) continue;
     const auto entries = ReadDirectory(directory);
     if (!entries && IsNotExist(entries.error())) continue;
     if (!entries) return Errorf("reading registries.conf.d: {}", Wrap(entries.error()));

@@ -1,6 +1,7 @@
 #include "image/sysregistries/sysregistries.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "base/file.h"
 #include "base/text.h"
@@ -61,6 +62,9 @@ pull-from-mirror = "tag-only"
       {mirrors, "a.test/x" + kDigest,
        "insecure:m1.test/cache/x" + kDigest + " m2.test/x" + kDigest + " a.test/x" + kDigest},
       {mirrors, "a.testx/x:1", "none"},
+      {"[[registry]]\nprefix='a.test'\nlocation='first.test'\n[[registry]]\nprefix='a.test'\nlocation='next."
+       "test'",
+       "a.test:5000/x:1", "first.test:5000/x:1"},
       {"[[registry]]\nlocation='a.test'\nmirror-by-digest-only=true\n[[registry.mirror]]\nlocation='m.test'",
        "a.test/x:1", "a.test/x:1"},
       {"[[registry]]\nlocation='a.test'\n[[registry]]\nprefix='a.test/ns'\nlocation='b.test/"
@@ -90,7 +94,8 @@ pull-from-mirror = "tag-only"
        "a.test/x:1",
        kFailed + "registry 'a.test' is defined multiple times with conflicting 'insecure' setting"},
       {"[registries.search]\nregistries=[]\n[[registry]]\nlocation='a.test'", "a.test/x:1",
-       kFailed + "mixing sysregistry v1/v2 is not supported: []string{\"registries\", \"registry\"}"},
+       kFailed + "mixing sysregistry v1/v2 is not supported: "
+                 "{ registries = { search = { registries = [] } }, registry = [ { location = 'a.test' } ] }"},
       {"[[registry]]\nlocation='a.test'\n[[registry.mirror]]\nlocation='m.test'\npull-from-mirror='never'",
        "a.test/x:1", kFailed + "unsupported pull-from-mirror value \"never\" for mirror \"m.test\""},
       {"unqualified-search-registries=['a.test/ns']", "a.test/x:1",
@@ -118,6 +123,12 @@ TEST(SysRegistries, MergesDropIns) {
   EXPECT_EQ(search.Origin, files.scratch.Path("d/0.conf"));
   EXPECT_EQ(*CredentialHelpers(files.sys), (std::vector<std::string>{"vantor-auth.json"}));
   EXPECT_EQ(*AdditionalLayerStoreAuthHelper(files.sys), "tell");
+
+  // A directory that is a link is not followed.
+  Files linked("");
+  ASSERT_EQ(symlink(files.scratch.Path("d").c_str(), linked.scratch.Path("link").c_str()), 0);
+  linked.sys.SystemRegistriesConfDirPath = linked.scratch.Path("link");
+  EXPECT_EQ(linked.Sources("a.test/x:1"), "none");
 
   EXPECT_EQ(
       Files("", {"[registries.search]\nregistries=['x.test']"}).Sources("a.test/x:1"),

@@ -5,7 +5,6 @@
 #include <openssl/pem.h>
 
 #include <cstring>
-#include <optional>
 
 #include "base/json.h"
 #include "base/text.h"
@@ -57,29 +56,9 @@ crypto::Certificate certificate(std::string_view der) {
       der, [](const unsigned char** in, long size) { return d2i_X509(nullptr, in, size); });
 }
 
-// ---- PEM ----
+// ---- Encrypted PEM ----
 
-struct PemBlock {
-  std::string header;
-  Secret der;
-};
-
-std::optional<PemBlock> firstBlock(std::string_view text) {
-  const crypto::Owner<BIO, BIO_free> in(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
-  char *name = nullptr, *header = nullptr;
-  unsigned char* data = nullptr;
-  long size = 0;
-  const bool found = PEM_read_bio(in.get(), &name, &header, &data, &size) == 1;
-  ERR_clear_error();
-  if (!found) return std::nullopt;
-  PemBlock block{header, Secret(std::string(reinterpret_cast<char*>(data), static_cast<size_t>(size)))};
-  OPENSSL_free(name);
-  OPENSSL_free(header);
-  OPENSSL_clear_free(data, static_cast<size_t>(size));
-  return block;
-}
-
-Result<Secret> decrypted(PemBlock block, const Secret& password) {
+Result<Secret> decrypted(crypto::PemBlock block, const Secret& password) {
   const auto give = [](char* buffer, int size, int, void* secret) {
     const std::string& text = static_cast<const Secret*>(secret)->Reveal();
     if (text.size() > static_cast<size_t>(size)) return -1;
@@ -89,7 +68,7 @@ Result<Secret> decrypted(PemBlock block, const Secret& password) {
   EVP_CIPHER_INFO cipher;
   std::string data = block.der.Reveal();
   long size = static_cast<long>(data.size());
-  if (PEM_get_EVP_CIPHER_INFO(block.header.data(), &cipher) != 1 ||
+  if (PEM_get_EVP_CIPHER_INFO(block.headers.data(), &cipher) != 1 ||
       PEM_do_header(&cipher, crypto::Bytes(data), &size, give, const_cast<Secret*>(&password)) != 1) {
     return crypto::LastError();
   }
@@ -167,9 +146,9 @@ Result<AnyKey> ParsePrivateKey(std::string_view data, const Secret& password, st
   if (auto key = traditional(EVP_PKEY_RSA, data)) return key;
   if (auto key = traditional(EVP_PKEY_EC, data)) return key;
 
-  if (auto block = firstBlock(data)) {
+  if (auto block = crypto::TakePem(data)) {
     Secret der = block->der;
-    if (block->header.find("DEK-Info") != std::string::npos) {
+    if (block->headers.find("DEK-Info") != std::string::npos) {
       if (password.Empty()) return Errorf("{}: Missing password for encrypted private key", prefix);
       auto plain = decrypted(std::move(*block), password);
       if (!plain) return Errorf("{}: Wrong password: could not decrypt private key", prefix);
@@ -186,7 +165,7 @@ Result<AnyKey> ParsePrivateKey(std::string_view data, const Secret& password, st
 
 Result<AnyKey> ParsePublicKey(std::string_view data, std::string_view prefix) {
   if (auto key = subjectPublicKeyInfo(data)) return key;
-  if (const auto block = firstBlock(data)) {
+  if (const auto block = crypto::TakePem(data)) {
     if (auto key = subjectPublicKeyInfo(block->der.Reveal())) return key;
     return Errorf("{}: Could not parse public key: {}", prefix, "not an RSA, EC or Ed25519 key");
   }
@@ -196,7 +175,7 @@ Result<AnyKey> ParsePublicKey(std::string_view data, std::string_view prefix) {
 
 Result<crypto::Certificate> ParseCertificate(std::string_view data, std::string_view prefix) {
   if (auto found = certificate(data)) return found;
-  const auto block = firstBlock(data);
+  const auto block = crypto::TakePem(data);
   if (!block) return Errorf("{}: Could not PEM decode x509 certificate", prefix);
   if (auto found = certificate(block->der.Reveal())) return found;
   return Errorf("{}: Could not parse x509 certificate: {}", prefix, "not a certificate");

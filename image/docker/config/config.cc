@@ -13,6 +13,7 @@
 #include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
+#include "base/process.h"
 #include "base/text.h"
 #include "image/docker/config/helper.h"
 #include "image/sysregistries/sysregistries.h"
@@ -96,13 +97,17 @@ std::vector<authPath> getAuthFilePaths(const SystemContext& sys) {
   } else {
     LogWarning("{}: Trying to pull image in the event that it is a public image.", primary.error());
   }
-  const std::string home = storage::unshare::HomeDir().value_or("");
-  std::string configuration = variable("XDG_CONFIG_HOME"), docker = variable("DOCKER_CONFIG");
-  if (configuration.empty()) configuration = path::Join(home, ".config");
-  if (docker.empty()) docker = path::Join(home, ".docker");
-  paths.push_back({path::Join(configuration, "vantor/auth.json")});
-  paths.push_back({path::Join(docker, "config.json")});
-  paths.push_back({path::Join(home, ".dockercfg"), true});
+  // Without a home only what the environment names is searched, least of all the working directory.
+  const auto home = storage::unshare::HomeDir();
+  const auto add = [&](const std::string& directory, const char* in_home, const char* file, bool legacy) {
+    if (!directory.empty())
+      paths.push_back({path::Join(directory, file), legacy});
+    else if (home)
+      paths.push_back({path::Join(*home, in_home, file), legacy});
+  };
+  add(variable("XDG_CONFIG_HOME"), ".config", "vantor/auth.json", false);
+  add(variable("DOCKER_CONFIG"), ".docker", "config.json", false);
+  add("", "", ".dockercfg", true);
   return paths;
 }
 
@@ -304,20 +309,20 @@ Status removeFromHelper(const std::string& helper, const Editing& editing, bool&
   return {};
 }
 
+// A helper that has nothing, or is not there, must not keep all the others from being emptied.
+Status eraseIfStored(const std::string& helper, const std::string& server) {
+  const Status erased = deleteCredsFromCredHelper(helper, server);
+  if (erased || erased.error().Is(ErrCredentialsNotFound) || erased.error().Is(ErrNotFound)) return {};
+  return erased;
+}
+
 Status eraseAll(const std::string& helper) {
-  for (const auto& [server, user] : TRY(listCredsInCredHelper(helper))) {
-    const Status erased = deleteCredsFromCredHelper(helper, server);
-    if (!erased && !erased.error().Is(ErrCredentialsNotFound)) return erased;
-  }
+  for (const auto& [server, user] : TRY(listCredsInCredHelper(helper))) TRY(eraseIfStored(helper, server));
   return {};
 }
 
-// One entry that names a helper without credentials must not keep all the others from being removed.
 Result<Change> clear(AuthFile& file) {
-  for (const auto& [registry, helper] : file.cred_helpers) {
-    const Status erased = deleteCredsFromCredHelper(helper, registry);
-    if (!erased && !erased.error().Is(ErrCredentialsNotFound)) return erased.error();
-  }
+  for (const auto& [registry, helper] : file.cred_helpers) TRY(eraseIfStored(helper, registry));
   file = AuthFile();
   return Change{.write = true};
 }

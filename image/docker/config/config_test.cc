@@ -22,7 +22,7 @@ missing() { echo credentials not found in native keychain; exit 1; }
 case $1 in
   get) IFS= read -r server; [ -f "$server" ] || missing; cat "$server" ;;
   store) read -r entry; echo "$entry" > "$(echo "$entry" | sed 's/.*"ServerURL":"//; s/".*//')" ;;
-  erase) IFS= read -r server; rm "$server" 2> /dev/null || missing ;;
+  erase) IFS= read -r server; rm "$server" 2>&1 ;;
   list) for f in *; do [ -f "$f" ] && list="$list$comma\"$f\":\"u\"" && comma=,; done; echo "{$list}" ;;
 esac)sh");
     Program("docker-credential-broken", "echo '{\"Username\":\"u\",\"Secret\":\"s3cret\"}'; exit 3");
@@ -119,6 +119,33 @@ TEST_F(Credentials, AreFound) {
   EXPECT_EQ(Get("later.test"), "//");
 }
 
+// Whoever chooses a file gets that file alone; without a choice, a place that is missing costs a login but no
+// look-up.
+TEST_F(Credentials, ComeFromTheChosenFile) {
+  scratch.Write("config/vantor/auth.json", Auths({Entry("reg.test", "own:1"), Entry("own.test", "own:2")}));
+  scratch.Write("chosen", Auths({Entry("reg.test", "chosen:3")}));
+  scratch.Write("legacy", "{" + Entry("https://reg.test/v1/", "legacy:4") + "}");
+  std::string SystemContext::*const settings[] = {&SystemContext::AuthFilePath,
+                                                  &SystemContext::DockerCompatAuthFilePath,
+                                                  &SystemContext::LegacyFormatAuthFilePath};
+  for (const auto setting : settings) {
+    const bool legacy = setting == &SystemContext::LegacyFormatAuthFilePath;
+    sys.*setting = scratch.Path(legacy ? "legacy" : "chosen");
+    EXPECT_EQ(Get("reg.test/ns/x"), legacy ? "legacy/4/" : "chosen/3/");
+    EXPECT_EQ(Get("own.test"), "//");
+    EXPECT_EQ(SetCredentials(sys, "new.test", "u", Secret("p")).has_value(), !legacy);
+    (sys.*setting).clear();
+  }
+
+  setenv("XDG_RUNTIME_DIR", scratch.Path("nowhere").c_str(), 1);
+  EXPECT_EQ(Get("own.test"), "own/2/");
+  const auto refused = SetCredentials(sys, "new.test", "u", Secret("p"));
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().Message().starts_with(Quote(scratch.Path("nowhere")) +
+                                                    " directory set by $XDG_RUNTIME_DIR does not exist."))
+      << refused.error().Message();
+}
+
 TEST_F(Credentials, AreStoredAndRemoved) {
   const std::string file = scratch.Path("run/vantor/auth.json");
   EXPECT_EQ(*SetCredentials(sys, "reg.test/ns", "me", Secret("p:w")), file);
@@ -138,10 +165,10 @@ TEST_F(Credentials, AreStoredAndRemoved) {
   EXPECT_TRUE(RemoveAuthentication(sys, "reg.test").error().Is(ErrNotLoggedIn));
   EXPECT_TRUE(RemoveAuthentication(sys, "reg.test/other"));
 
-  // Everything goes, also when one entry names a helper that has nothing.
+  // Everything goes, also when one entry names a helper that has nothing, or none that is there.
   EXPECT_TRUE(SetCredentials(sys, "kept.test", "u", Secret("3")));
-  scratch.Write("run/vantor/auth.json",
-                "{\"auths\":{" + Entry("a.test", "u:4") + "},\"credHelpers\":{\"b.test\":\"keeper\"}}");
+  scratch.Write("run/vantor/auth.json", "{\"auths\":{" + Entry("a.test", "u:4") +
+                                            "},\"credHelpers\":{\"b.test\":\"keeper\",\"c.test\":\"gone\"}}");
   EXPECT_TRUE(RemoveAllAuthentication(sys));
   EXPECT_EQ(scratch.Read("run/vantor/auth.json"), "{\n\t\"auths\": {}\n}");
   EXPECT_EQ(Get("kept.test") + Get("a.test"), "////");

@@ -79,8 +79,12 @@ Status setCredsInCredHelper(const std::string& helper, const std::string& regist
 }
 
 Status deleteCredsFromCredHelper(const std::string& helper, const std::string& registry) {
-  TRY(run(helper, "erase", registry, "erasing"));
-  return {};
+  const auto erased = run(helper, "erase", registry, "erasing");
+  if (erased) return {};
+  // Some programs have words of their own for a server that they don't know; what they have for it tells.
+  const auto stored = getCredsFromCredHelper(helper, registry);
+  if (stored && stored->Empty()) return ErrCredentialsNotFound;
+  return erased.error();
 }
 
 Result<std::map<std::string, std::string>> listCredsInCredHelper(const std::string& helper) {

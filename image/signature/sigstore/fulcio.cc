@@ -43,10 +43,10 @@ Result<crypto::Certificate> fromDer(std::string_view der) {
 Result<std::vector<crypto::Certificate>> readCertificates(std::string_view pem) {
   std::vector<crypto::Certificate> certificates;
   for (pem = TrimSpace(pem); !pem.empty(); pem = TrimSpace(pem)) {
-    const auto block = TakePem(pem);
+    const auto block = crypto::TakePem(pem);
     if (!block) return Errorf("error during PEM decoding");
     if (block->type != "CERTIFICATE") return Errorf("unexpected PEM block {}", Quote(block->type));
-    certificates.push_back(TRY(fromDer(block->der)));
+    certificates.push_back(TRY(fromDer(block->der.Reveal())));
   }
   return certificates;
 }
@@ -124,9 +124,9 @@ std::vector<std::string> emailAddresses(const X509* certificate) {
 
 std::vector<crypto::Certificate> CertificatesFromPem(std::string_view pem) {
   std::vector<crypto::Certificate> certificates;
-  while (const auto block = TakePem(pem)) {
+  while (const auto block = crypto::TakePem(pem)) {
     if (block->type != "CERTIFICATE") continue;
-    if (auto certificate = fromDer(block->der)) certificates.push_back(std::move(*certificate));
+    if (auto certificate = fromDer(block->der.Reveal())) certificates.push_back(std::move(*certificate));
   }
   return certificates;
 }

@@ -36,7 +36,7 @@ Result<FulcioCertificate> readAnswer(const Answer& answer, const EVP_PKEY* key) 
   if (answer.status != 201) return Unexpected(answer);
   if (answer.headers.Has("SCT")) TRY(FromBase64(answer.headers.Get("SCT")), "decoding the SCT header");
   std::string_view chain = answer.body;
-  const auto leaf = TakePem(chain);
+  const auto leaf = crypto::TakePem(chain);
   const auto certificates = CertificatesFromPem(answer.body);
   if (!leaf || certificates.empty()) return Errorf("the answer holds no certificate");
   // A signature with another key's certificate would never verify.
@@ -44,7 +44,7 @@ Result<FulcioCertificate> readAnswer(const Answer& answer, const EVP_PKEY* key) 
     return Errorf("the certificate is not for the key that was sent");
   }
   const Time expires = TRY(expiry(certificates[0].get()));
-  return FulcioCertificate{MakePem(leaf->type, leaf->der), std::string(chain), expires};
+  return FulcioCertificate{MakePem(leaf->type, leaf->der.Reveal()), std::string(chain), expires};
 }
 
 }  // namespace

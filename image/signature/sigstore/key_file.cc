@@ -135,12 +135,12 @@ Result<GenerateKeyPairResult> GenerateKeyPair(const Secret& passphrase) {
 }
 
 Result<crypto::Key> loadPrivateKey(std::string_view pem, const Secret& passphrase) {
-  const auto block = TakePem(pem);
+  const auto block = crypto::TakePem(pem);
   if (!block) return Errorf("invalid pem block");
   if (block->type != kCosignType && block->type != kSigstoreType) {
     return Errorf("unsupported pem type: {}", block->type);
   }
-  const Secret plain = TRY(open(block->der, passphrase), "decrypt");
+  const Secret plain = TRY(open(block->der.Reveal(), passphrase), "decrypt");
   crypto::Key key = TRY(fromPkcs8(plain), "parsing private key");
   if (!IsSupported(key.get())) return Errorf("unsupported key type");
   return key;

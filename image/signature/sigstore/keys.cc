@@ -10,8 +10,6 @@ namespace signature::sigstore {
 
 namespace {
 
-using Bio = crypto::Owner<BIO, BIO_free>;
-
 // The digest that a key of this type signs; Ed25519 has its own.
 const EVP_MD* digestFor(const EVP_PKEY* key) {
   return EVP_PKEY_get_base_id(key) == EVP_PKEY_ED25519 ? nullptr : EVP_sha256();
@@ -19,25 +17,8 @@ const EVP_MD* digestFor(const EVP_PKEY* key) {
 
 }  // namespace
 
-std::optional<PemBlock> TakePem(std::string_view& text) {
-  if (text.empty()) return std::nullopt;
-  const Bio in(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
-  char *name = nullptr, *header = nullptr;
-  unsigned char* data = nullptr;
-  long size = 0;
-  const bool found = PEM_read_bio(in.get(), &name, &header, &data, &size) == 1;
-  ERR_clear_error();
-  if (!found) return std::nullopt;
-  text.remove_prefix(text.size() - BIO_pending(in.get()));
-  PemBlock block{name, std::string(reinterpret_cast<char*>(data), static_cast<size_t>(size))};
-  OPENSSL_free(name);
-  OPENSSL_free(header);
-  OPENSSL_free(data);
-  return block;
-}
-
 std::string MakePem(const std::string& type, std::string_view der) {
-  const Bio out(BIO_new(BIO_s_mem()));
+  const crypto::Owner<BIO, BIO_free> out(BIO_new(BIO_s_mem()));
   PEM_write_bio(out.get(), type.c_str(), "", crypto::Bytes(der), static_cast<long>(der.size()));
   char* text = nullptr;
   const long size = BIO_get_mem_data(out.get(), &text);
@@ -45,11 +26,12 @@ std::string MakePem(const std::string& type, std::string_view der) {
 }
 
 Result<crypto::Key> PublicKeyFromPem(std::string_view pem) {
-  const auto block = TakePem(pem);
+  const auto block = crypto::TakePem(pem);
   if (!block) return Errorf("PEM decoding failed");
-  const unsigned char* der = crypto::Bytes(block->der);
-  const unsigned char* const end = der + block->der.size();
-  const long size = static_cast<long>(block->der.size());
+  const std::string& bytes = block->der.Reveal();
+  const unsigned char* der = crypto::Bytes(bytes);
+  const unsigned char* const end = der + bytes.size();
+  const long size = static_cast<long>(bytes.size());
   crypto::Key key;
   if (block->type == "PUBLIC KEY") {
     key.reset(d2i_PUBKEY(nullptr, &der, size));

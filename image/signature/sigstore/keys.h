@@ -2,7 +2,6 @@
 // the SHA-256 digest (in DER), RSA too (PKCS #1 v1.5), Ed25519 the data themselves.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,12 +11,6 @@
 
 namespace signature::sigstore {
 
-struct PemBlock {
-  std::string type;  // "PUBLIC KEY"
-  std::string der;
-};
-// Takes the first block off the front of the text, with what stands before it; nothing when there is none.
-std::optional<PemBlock> TakePem(std::string_view& text);
 std::string MakePem(const std::string& type, std::string_view der);
 
 // The key in the first block: a SubjectPublicKeyInfo, or an RSA key of PKCS #1.

@@ -77,10 +77,10 @@ Result<Spec> readEntry(std::string_view body) {
 
 // The one PEM block that a text consists of. `name` is for messages.
 Result<std::string> onlyBlock(std::string_view pem, std::string_view name) {
-  const auto block = TakePem(pem);
+  const auto block = crypto::TakePem(pem);
   if (!block) return refuse("{} is not in PEM format", name);
   if (!pem.empty()) return refuse("{} has trailing data", name);
-  return block->der;
+  return block->der.Reveal();
 }
 
 Status compareKey(const EntrySignature& entry, std::string_view key_or_certificate_pem) {
