@@ -2,7 +2,6 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -11,6 +10,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
+#include "base/section.h"
 #include "base/text.h"
 #include "storage/archive/archive.h"
 #include "storage/archive/diff.h"
@@ -132,10 +132,7 @@ class LayerApplier {
     if (header.Typeflag == tar::kHardLink && path::Clean(header.Linkname).starts_with(kWhiteoutLinkDir)) {
       const auto target = link_targets_.find(path::Base(header.Linkname));
       if (target == link_targets_.end()) return Errorf("invalid aufs hardlink");
-      FileReader file(TRY(Duplicate(link_content_.Get())));
-      if (lseek(file.Descriptor(), target->second.start, SEEK_SET) < 0)
-        return MakeSystemError(errno, "lseek");
-      LimitedReader stored(file, target->second.header.Size);
+      SectionReader stored(link_content_, target->second.start, target->second.header.Size);
       return create(name, target->second.header, stored);
     }
     return create(name, std::move(header), content);
@@ -153,10 +150,12 @@ class LayerApplier {
   // waits in one file, which has no name: the directory for temporary files may be the layer's own, where an
   // opaque marker would remove it.
   Status keepLinkTarget(const tar::Header& header, Reader& content) {
-    if (!link_content_) link_content_ = TRY(TemporaryFile::New("", "storageplnk")).TakeDescriptor();
-    const off_t start = lseek(link_content_.Get(), 0, SEEK_END);
-    if (start < 0) return MakeSystemError(errno, "lseek");
-    FileWriter file(TRY(Duplicate(link_content_.Get())));
+    if (!link_content_) {
+      link_content_ =
+          std::make_shared<FileReader>(TRY(TemporaryFile::New("", "storageplnk")).TakeDescriptor());
+    }
+    const int64_t start = TRY(link_content_->Size());
+    FileWriter file(TRY(Duplicate(link_content_->Descriptor())));
     TRY(Copy(file, content));
     TRY(file.Close());
     link_targets_.insert_or_assign(path::Base(header.Name), LinkTarget{header, start});
@@ -205,10 +204,10 @@ class LayerApplier {
   std::unordered_set<std::string> unpacked_;
   struct LinkTarget {
     tar::Header header;
-    off_t start;  // of its content
+    int64_t start;  // of its content
   };
   std::map<std::string, LinkTarget> link_targets_;
-  Fd link_content_;
+  std::shared_ptr<FileReader> link_content_;
 };
 
 }  // namespace
