@@ -26,6 +26,32 @@ std::string shown(std::string_view value) {
   return plain ? std::string(value) : Quote(value);
 }
 
+// The message as it is, in several lines if it has them; what else could drive a terminal stays escaped.
+std::string readable(std::string_view message) {
+  std::string text;
+  while (!message.empty()) {
+    const std::string_view before = message;
+    const char32_t c = NextRune(message);
+    const std::string_view bytes = before.substr(0, before.size() - message.size());
+    if (c == '\n' || c == '\t' || c == '"' || c == '\\') {
+      text += bytes;
+    } else {
+      const std::string quoted = Quote(bytes);
+      text.append(quoted, 1, quoted.size() - 2);
+    }
+  }
+  return text;
+}
+
+std::string forPrograms(Level level, std::string_view message) {
+  const Time now = Time::Now();
+  return fmt::format("time=\"{}\" level={} msg={}", Time::FromUnix(now.Unix(), 0, now.Offset()).Text(),
+                     kNames[static_cast<int>(level)], Quote(message));
+}
+std::string forPeople(Level level, std::string_view message) {
+  return fmt::format("{}: {}", kNames[static_cast<int>(level)], readable(message));
+}
+
 }  // namespace
 
 void SetLevel(Level level) { g_level = level; }
@@ -38,13 +64,11 @@ std::string* Capture(std::string* lines) {
 
 void Write(Level level, std::string_view message, const std::vector<Field>& fields) {
   if (!Enabled(level)) return;
-  const Time now = Time::Now();
-  std::string line =
-      fmt::format("time=\"{}\" level={} msg={}", Time::FromUnix(now.Unix(), 0, now.Offset()).Text(),
-                  kNames[static_cast<int>(level)], Quote(message));
+  std::lock_guard lock(g_mutex);
+  const bool terminal = !g_capture && isatty(STDERR_FILENO);
+  std::string line = terminal ? forPeople(level, message) : forPrograms(level, message);
   for (const Field& field : fields) line += " " + field.key + "=" + shown(field.value);
   line += '\n';
-  std::lock_guard lock(g_mutex);
   if (g_capture) {
     *g_capture += line;
     return;

@@ -1,5 +1,7 @@
 // The process-wide levelled logger: one line an event on standard error, as in
 //   time="2026-12-26T07:18:15Z" level=warning msg="No tags to sync found" repo=docker.io/a/b
+// and on a terminal, for people:
+//   warning: No tags to sync found repo=docker.io/a/b
 // Control characters are escaped, so that a server's text cannot drive a terminal. Passwords, tokens and keys
 // never reach a log line; a Secret cannot be formatted at all. Any thread may log.
 #pragma once

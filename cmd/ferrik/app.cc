@@ -30,6 +30,9 @@ CommandPtr createApp(globalOptions& global) {
   root->use = "ferrik";
   root->long_text = "Various operations with container images and container image registries";
   root->version = kVersion;
+#ifdef FERRIK_COMMIT  // of a build that knows what it is built from
+  root->version += " commit: " FERRIK_COMMIT;
+#endif
   root->run = requireSubcommand;
   root->before = [&global]() -> Status {
     if (global.debug) logging::SetLevel(logging::Level::kDebug);

@@ -166,11 +166,11 @@ Result<std::optional<Strings>> inspectOptions::repositoryTags(const Context& ctx
                                                               const ImageReference& reference) const {
   auto tags = docker::GetRepositoryTags(ctx, sys, reference);
   if (tags) return std::optional(std::move(*tags));
+  // A refusal that says no more than its code has no message.
+  const auto code = docker::RegistryErrorCodeOf(tags.error());
   const auto* refusal = tags.error().As<docker::RegistryError>();
-  if (!refusal || !(refusal->code.wire == "DENIED" ||
-                    (refusal->code.wire == "UNKNOWN" && refusal->message == "404 page not found"))) {
-    return tags.error();
-  }
+  const bool unavailable = refusal && code->wire == "UNKNOWN" && refusal->message == "404 page not found";
+  if (!unavailable && !(code && code->wire == "DENIED")) return tags.error();
   LogWarning("Registry disallows tag list retrieval; skipping");
   return std::optional<Strings>();
 }

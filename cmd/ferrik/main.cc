@@ -1,4 +1,5 @@
 // The program. Start-up is read here from top to bottom: nothing registers itself.
+#include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -22,9 +23,17 @@ bool readerHasGone(const Error& error) {
   return error.Errno() == EPIPE && poll(&output, 1, 0) == 1 && (output.revents & POLLERR);
 }
 
+// A file that gets the number of a closed standard descriptor would receive our messages.
+void openStandardDescriptors() {
+  for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    if (fcntl(fd, F_GETFD) < 0) open("/dev/null", O_RDWR);  // gets the lowest free number: this one
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
+  openStandardDescriptors();
   std::signal(SIGPIPE, SIG_IGN);
 
   // What this program runs when it is started again under another name.

@@ -442,6 +442,8 @@ Status proxyOptions::run(const commandline::Arguments& arguments) const {
   if (domain != AF_UNIX) return Errorf("descriptor {} is no Unix-domain socket", sockFd);
   // What we start (credential helpers) must not keep the client waiting for our end.
   fcntl(sockFd, F_SETFD, FD_CLOEXEC);
+  // A client with an event loop creates both ends non-blocking; this one waits.
+  if (const int flags = fcntl(sockFd, F_GETFL); flags >= 0) fcntl(sockFd, F_SETFL, flags & ~O_NONBLOCK);
 
   proxyHandler handler(global, imageOpts);
   std::string buffer(kMaxRequest, '\0');

@@ -67,11 +67,11 @@ Result<Line> parse(Command& root, const Arguments& words) {
       const Flag* flag = line.Find(name);
       if (!flag) {
         if (name == "help") {
-          line.help = true;
+          line.help = !has_value || TRY(ParseBool(value), "--{}", name);
           continue;
         }
         if (name == "version" && line.path.size() == 1 && !root.version.empty()) {
-          line.version = true;
+          line.version = !has_value || TRY(ParseBool(value), "--{}", name);
           continue;
         }
         return Errorf("unknown flag: --{}", name);
@@ -139,8 +139,11 @@ Status printHelpOf(Command& root, const Arguments& names, Writer& out) {
 // clang-format off
 constexpr char kBashCompletion[] = R"bash(# Completion of %s for bash: source it, or store it in /usr/share/bash-completion/completions/%s.
 _%s_complete() {
-  local word=${COMP_WORDS[COMP_CWORD]} IFS=$'\n'
-  COMPREPLY=($(compgen -W "$("${COMP_WORDS[0]}" __complete "${COMP_WORDS[@]:1:COMP_CWORD}" 2>/dev/null)" -- "$word"))
+  local word=${COMP_WORDS[COMP_CWORD]} IFS=$'\n' candidates
+  candidates=$("${COMP_WORDS[0]}" __complete "${COMP_WORDS[@]:1:COMP_CWORD}" 2>/dev/null)
+  # A minus sign at the end: no file name can stand here.
+  if [[ $candidates == *- ]]; then compopt +o default; fi
+  COMPREPLY=($(compgen -W "${candidates%-}" -- "$word"))
   # A transport is followed by a reference: no blank behind the colon.
   if [[ ${COMPREPLY[0]} == *: ]]; then compopt -o nospace; fi
 }
@@ -148,7 +151,7 @@ complete -o default -F _%s_complete %s
 )bash";
 // clang-format on
 
-// The words that may stand in place of the last one, one a line.
+// The words that may stand in place of the last one, one a line; then a minus sign where file names may not.
 Status printCandidates(Command& root, Arguments words, Writer& out) {
   if (words.empty()) words.emplace_back();
   const std::string last = std::move(words.back());
@@ -156,6 +159,14 @@ Status printCandidates(Command& root, Arguments words, Writer& out) {
   Command* command = &root;
   for (const std::string& word : words) {
     if (Command* child = command->Find(word)) command = child;
+  }
+  // The shell takes the "=" of an option for a word of its own.
+  if (!words.empty() && words.back() == "=") words.pop_back();
+  if (!words.empty() && words.back().starts_with("--")) {
+    const std::string name = words.back().substr(2);
+    for (const FlagSet* set : {&command->flags, &root.inherited_flags}) {
+      if (const Flag* flag = set->Find(name); flag && flag->needs_value) return {};
+    }
   }
   std::vector<std::string> candidates;
   if (last.starts_with('-')) {
@@ -172,7 +183,7 @@ Status printCandidates(Command& root, Arguments words, Writer& out) {
   for (const std::string& candidate : candidates) {
     if (candidate.starts_with(last)) TRY(out.Write(candidate + "\n"));
   }
-  return {};
+  return command->complete && !last.starts_with('-') ? out.Write("-\n") : Status();
 }
 
 }  // namespace
@@ -194,6 +205,7 @@ std::vector<std::string> Command::SuggestionsFor(std::string_view text) const {
     if (!command->hidden && ToLower(command->Name()).starts_with(ToLower(text)))
       names.push_back(command->Name());
   }
+  if (!commands.empty() && std::string_view("help").starts_with(ToLower(text))) names.emplace_back("help");
   return names;
 }
 
@@ -237,7 +249,9 @@ Status Execute(Command& root, const Arguments& arguments, Writer& out) {
   if (line.path.size() == 1 && !line.arguments.empty() && line.arguments[0] == "help") {
     return printHelpOf(root, Arguments(line.arguments.begin() + 1, line.arguments.end()), out);
   }
-  if (line.path.size() == 1 && line.arguments == Arguments{"completion", "bash"}) {
+  if (line.path.size() == 1 && !line.arguments.empty() && line.arguments[0] == "completion") {
+    if (line.arguments != Arguments{"completion", "bash"})
+      return Errorf("Usage: {} completion bash", root.Name());
     return out.Write(ReplaceAll(kBashCompletion, "%s", root.Name()));
   }
   if (root.before) TRY(root.before());

@@ -33,16 +33,27 @@ const T* own(const Error& error) {
   return value;
 }
 
+bool retryableCode(const docker::RegistryErrorCode& code) {
+  for (const char* final_code : {"UNAUTHORIZED", "DENIED", "NAME_UNKNOWN", "MANIFEST_UNKNOWN"}) {
+    if (code.wire == final_code) return false;
+  }
+  return true;
+}
+
+// Whether this very error, not one of its causes, is a connection that ended before the answer did.
+bool endedEarly(const Error& error) {
+  for (const Error& cause : error.Causes()) {
+    if (http::FailureOf(cause) != http::Failure::kNone) return false;
+  }
+  return http::FailureOf(error) == http::Failure::kPrematureEnd;
+}
+
 }  // namespace
 
 bool IsErrorRetryable(const Error& error) {
   if (error.Is(ErrCanceled) || error.Is(ErrDeadlineExceeded)) return false;
-  if (const auto* registry = own<docker::RegistryError>(error)) {
-    for (const char* final_code : {"UNAUTHORIZED", "DENIED", "NAME_UNKNOWN", "MANIFEST_UNKNOWN"}) {
-      if (registry->code.wire == final_code) return false;
-    }
-    return true;
-  }
+  if (const auto* registry = own<docker::RegistryError>(error)) return retryableCode(registry->code);
+  if (const auto* code = own<docker::RegistryErrorCode>(error)) return retryableCode(*code);
   if (const auto* list = own<docker::RegistryErrorList>(error)) {
     for (const Error& member : list->errors) {
       if (!IsErrorRetryable(member)) return false;
@@ -50,16 +61,8 @@ bool IsErrorRetryable(const Error& error) {
     return true;
   }
   if (const auto* system = own<SystemError>(error)) return retryableErrno(system->number);
-  if (error.Joined()) return false;
-  if (error.Causes().size() == 1) return IsErrorRetryable(error.Causes()[0]);
-  switch (http::FailureOf(error)) {
-    case http::Failure::kPrematureEnd:
-    case http::Failure::kReset:
-    case http::Failure::kTimeout:
-      return true;
-    default:
-      return false;
-  }
+  if (endedEarly(error)) return true;
+  return error.Causes().size() == 1 && IsErrorRetryable(error.Causes()[0]);
 }
 
 Status IfNecessary(const Context& ctx, const std::function<Status()>& operation, const Options& options) {

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "base/http_server_testing.h"
 #include "base/log.h"
 #include "image/docker/errors.h"
 
@@ -15,6 +16,14 @@ Error registryError(std::string_view code) {
 }
 Error list(std::vector<Error> errors) { return Error::Of(docker::RegistryErrorList{errors}, errors); }
 
+Error endOfConnection() {
+  http::TestServer server;
+  server.On("GET /", {{.body = "abc", .cut = 1, .then = http::Then::kClose}});
+  http::Client client;
+  const auto response = client.Send({}, {.url = server.At("/")});
+  return ReadAtMost(*response->body, 100).error();
+}
+
 TEST(Retry, KnowsWhatIsWorthAnotherTry) {
   const Error reset = MakeSystemError(ECONNRESET, "read"), missing = MakeSystemError(ENOENT, "open");
   const struct {
@@ -24,6 +33,8 @@ TEST(Retry, KnowsWhatIsWorthAnotherTry) {
   } cases[] = {
       {"reset", reset, true},
       {"wrapped reset", Errorf("reading: {}", Wrap(Errorf("blob: {}", Wrap(reset)))), true},
+      {"lost connection", Errorf("reading: {}", Wrap(endOfConnection())), true},
+      {"short file", ErrUnexpectedEnd, false},
       {"missing", missing, false},
       {"text only", Errorf("connection reset: {}", reset), false},
       {"two causes", Errorf("{} and {}", Wrap(reset), Wrap(reset)), false},
@@ -32,6 +43,8 @@ TEST(Retry, KnowsWhatIsWorthAnotherTry) {
       {"unknown manifest", Errorf("x: {}", Wrap(registryError("MANIFEST_UNKNOWN"))), false},
       {"denied", registryError("DENIED"), false},
       {"too many requests", registryError("TOOMANYREQUESTS"), true},
+      {"a code without a message", Error::Of(docker::CodeFor("UNAVAILABLE")), true},
+      {"a final code without a message", Error::Of(docker::CodeFor("DENIED")), false},
       {"a list of good ones", list({registryError("UNKNOWN"), reset}), true},
       {"a list with a bad one", list({reset, missing}), false},
       {"an empty list", list({}), true},

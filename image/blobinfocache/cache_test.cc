@@ -229,5 +229,41 @@ TEST(DefaultCache, FallsBackToMemory) {
   EXPECT_EQ(cache->UncompressedDigest(kFirst), kPlain);
 }
 
+// Where all processes of a user look: another place would mean that nothing is ever found again.
+TEST(DefaultCache, FindsTheFileOfTheUser) {
+  const auto temporary = TemporaryDirectory::New("", "cache-test");
+  const std::string& root = temporary->Path();
+  const struct {
+    const char* user;
+    std::string data, home, directory;  // none: in memory
+  } cases[] = {
+      {"0", root + "/data", root + "/home", root + "/system/var/lib/vantor/cache"},
+      {"1000", root + "/data", root + "/home", root + "/data/vantor/cache"},
+      {"1000", "", root + "/home", root + "/home/.local/share/vantor/cache"},
+      {"1000", "", "", ""},
+  };
+  const char* const home = std::getenv("HOME");
+  const std::string former_home = home ? home : "";
+  for (const auto& c : cases) {
+    setenv("_VANTOR_ROOTLESS_UID", c.user, 1);
+    setenv("XDG_DATA_HOME", c.data.c_str(), 1);
+    setenv("HOME", c.home.c_str(), 1);
+    std::string log;
+    logging::Capture(&log);
+    logging::SetLevel(logging::Level::kDebug);
+    EXPECT_TRUE(DefaultCache({.RootForImplicitAbsolutePaths = root + "/system"}));
+    logging::SetLevel(logging::Level::kInfo);
+    logging::Capture(nullptr);
+    const std::string expected =
+        c.directory.empty()
+            ? "Error determining a location for blob-info-cache-v1.sqlite, using a memory-only cache"
+            : "Using SQLite blob info cache at " + c.directory + "/blob-info-cache-v1.sqlite";
+    EXPECT_NE(log.find(expected), log.npos) << log;
+  }
+  unsetenv("_VANTOR_ROOTLESS_UID");
+  unsetenv("XDG_DATA_HOME");
+  home ? setenv("HOME", former_home.c_str(), 1) : unsetenv("HOME");
+}
+
 }  // namespace
 }  // namespace blobinfocache

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
 #include "image/copy/copier.h"
+#include "image/directory/directory.h"
 #include "image/manifest/list.h"
 #include "image/transports/transports.h"
 
@@ -40,6 +41,13 @@ Result<std::string> closing(std::string_view side, End& end, Result<std::string>
   if (closed) return result;
   if (!result) return Errorf(" ({}: {}): {}", side, closed.error(), Wrap(result.error()));
   return Error::Of(NotClosedError{fmt::format(" ({}: {})", side, closed.error()), *result});
+}
+
+// Whether the new image would take the place of the one that it is read from.
+bool isSameDirectory(const ImageReference& a, const ImageReference& b) {
+  const auto* dir = &directory::Transport();
+  return &a.Transport() == dir && &b.Transport() == dir &&
+         a.PolicyConfigurationIdentity() == b.PolicyConfigurationIdentity();
 }
 
 // A unit of a semaphore, for a scope.
@@ -145,6 +153,9 @@ Result<std::string> Image(const Context& ctx, signature::PolicyContext& policy,
                           const ImageReference& destination, const ImageReference& source,
                           const Options& options) {
   TRY(validateImageListSelection(options.ImageListSelection));
+  if (isSameDirectory(destination, source)) {
+    return Errorf("{} cannot be copied onto itself", ImageName(source));
+  }
   const auto dest = TRY(destination.NewImageDestination(ctx, options.DestinationCtx),
                         "initializing destination {}", ImageName(destination));
   const auto copy_from_source = [&]() -> Result<std::string> {

@@ -48,9 +48,16 @@ TEST(Copy, BetweenTransports) {
   options.OptimizeDestinationImageAlreadyExists = true;
   options.DestinationCtx = {.BlobInfoCacheDir = scratch.Path()};
   report.text.clear();
-  const auto again = directory::NewReference(scratch.Path("source")).value();
-  ASSERT_EQ(errorOf(Image({}, policy, *again, *source, options)), "success");
+  ASSERT_EQ(errorOf(Image({}, policy, *layout, *layout, options)), "success");
   EXPECT_THAT(report.text, HasSubstr("Skipping: image already present at destination\n"));
+
+  // A directory holds one image, and would lose it before it was read.
+  report.text.clear();
+  const auto again = directory::NewReference(scratch.Path("./back/../source/")).value();
+  EXPECT_THAT(errorOf(Image({}, policy, *again, *source, options)),
+              HasSubstr("cannot be copied onto itself"));
+  EXPECT_EQ(report.text, "");
+  EXPECT_EQ(Read(*source)->manifest, image.manifest);
 }
 
 TEST(Copy, ClosingIsPartOfTheCopy) {

@@ -4,10 +4,12 @@
 
 #include "base/text.h"
 #include "image/copy/scripted_testing.h"
+#include "image/directory/directory.h"
 #include "image/docker/errors.h"
 #include "image/manifest/list.h"
 #include "image/manifest/oci_index.h"
 #include "image/manifest/schema2_list.h"
+#include "tests/scratch.h"
 
 namespace copy {
 namespace {
@@ -97,6 +99,24 @@ TEST(CopyList, UnchangedToTheLetter) {
     EXPECT_EQ(to->manifests.size(), 1 + c.images);
     EXPECT_EQ(to->signatures[""], from.place->signatures[""]);
     EXPECT_THAT(report.text, HasSubstr(c.report));
+  }
+}
+
+// A directory gives up its old image when the first part of the new one arrives. What was found there before
+// and left out of the copy would be missing.
+TEST(CopyList, IntoADirectoryThatHoldsItAlready) {
+  const Scratch scratch;
+  ListPlace from;
+  AcceptAnything policy;
+  Options options{.ImageListSelection = kAll, .OptimizeDestinationImageAlreadyExists = true};
+  options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
+  const auto to = directory::NewReference(scratch.Path("image")).value();
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(errorOf(Image({}, policy, *to, *At(from.place), options)), "success");
+  const auto written = to->NewImageSource({}, {}).value();
+  for (size_t i = 0; i < 2; ++i) {
+    EXPECT_TRUE(written->GetManifest({}, from.digests[i]));
+    const BlobInfo layer{.Digest = digest::FromBytes(fmt::format("layer {}", i))};
+    EXPECT_TRUE(written->GetBlob({}, layer, SharedNoCache()));
   }
 }
 

@@ -1,9 +1,6 @@
 #include "image/directory/directory.h"
 
-#include <sys/stat.h>
-
 #include <mutex>
-#include <set>
 
 #include "base/file.h"
 #include "base/log.h"
@@ -27,19 +24,14 @@ class dirTransport : public ImageTransport {
     return NewReference(std::string(text));
   }
   Status ValidatePolicyConfigurationScope(std::string_view scope) const override {
-    if (!path::IsAbsolute(scope)) return Errorf("Invalid scope {}: Must be an absolute path", scope);
-    if (scope == "/") return Errorf("Invalid scope \"/\": Use the generic default scope \"\"");
-    if (const std::string clean = path::Clean(scope); clean != scope) {
-      return Errorf("Invalid scope {}: Uses non-canonical format, perhaps try {}", scope, clean);
-    }
-    return {};
+    return ValidateScope(scope);
   }
 };
 
 class dirReference : public ImageReference {
  public:
-  dirReference(std::string path, std::string resolved_path)
-      : path_(std::move(path)), resolved_path_(std::move(resolved_path)) {}
+  dirReference(std::string path, std::string resolved_path, bool being_replaced = false)
+      : path_(std::move(path)), resolved_path_(std::move(resolved_path)), being_replaced_(being_replaced) {}
 
   const ImageTransport& Transport() const override { return directory::Transport(); }
   std::string StringWithinTransport() const override { return path_; }
@@ -75,40 +67,14 @@ class dirReference : public ImageReference {
  private:
   const std::string path_;           // as the user typed it; every file is found below it
   const std::string resolved_path_;  // the same directory, explicitly
-};
-
-// The images that this process reads at the moment, by their explicit paths: copying one onto itself would
-// erase it first.
-class ImagesInUse {
- public:
-  static void Add(const std::string& path) {
-    std::lock_guard lock(get().mutex_);
-    get().paths_.insert(path);
-  }
-  static void Remove(const std::string& path) {
-    std::lock_guard lock(get().mutex_);
-    get().paths_.erase(get().paths_.find(path));
-  }
-  static bool Contains(const std::string& path) {
-    std::lock_guard lock(get().mutex_);
-    return get().paths_.contains(path);
-  }
-
- private:
-  static ImagesInUse& get() {
-    static ImagesInUse& images = *new ImagesInUse();
-    return images;
-  }
-  std::mutex mutex_;
-  std::multiset<std::string> paths_;
+  // It is the reference of a destination that still has to remove an older image. Whoever asks there what the
+  // destination holds must not be shown that image: what is then left out of a copy would be gone.
+  const bool being_replaced_;
 };
 
 class dirImageSource : public ImageSource {
  public:
-  explicit dirImageSource(std::shared_ptr<const dirReference> ref) : ref_(std::move(ref)) {
-    ImagesInUse::Add(ref_->ResolvedPath());
-  }
-  ~dirImageSource() override { ImagesInUse::Remove(ref_->ResolvedPath()); }
+  explicit dirImageSource(std::shared_ptr<const dirReference> ref) : ref_(std::move(ref)) {}
   ImageReferencePtr Reference() const override { return ref_; }
 
   Result<ManifestBlob> GetManifest(const Context&, const InstanceDigest& instance) override {
@@ -184,9 +150,6 @@ class dirImageDestination : public ImageDestination {
     std::lock_guard lock(mutex_);
     if (!replaces_) return {};
     const std::string& directory = ref_->ResolvedPath();
-    if (ImagesInUse::Contains(directory)) {
-      return Errorf("the image in {} cannot be replaced while it is read", Quote(directory));
-    }
     for (const DirectoryEntry& entry :
          TRY(ReadDirectory(directory), "erasing contents in {}", Quote(directory))) {
       // The mark stays, so that a directory that is half erased is still known as ours.
@@ -217,6 +180,7 @@ Result<bool> holdsImage(const dirReference& ref) {
 
 Result<std::unique_ptr<ImageSource>> dirReference::NewImageSource(const Context&,
                                                                   const SystemContext&) const {
+  if (being_replaced_) return Errorf("the image in {} is being replaced", Quote(resolved_path_));
   return std::make_unique<dirImageSource>(std::static_pointer_cast<const dirReference>(shared_from_this()));
 }
 
@@ -247,7 +211,7 @@ Result<std::unique_ptr<ImageDestination>> dirReference::NewImageDestination(cons
                                                                 : LayerCompression::kKeep;
   properties.HasThreadSafePutBlob = true;
   return std::make_unique<dirImageDestination>(
-      std::move(properties), std::static_pointer_cast<const dirReference>(shared_from_this()), replaces);
+      std::move(properties), std::make_shared<dirReference>(path_, resolved_path_, replaces), replaces);
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include "base/file.h"
-#include "base/path.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 
@@ -112,19 +111,6 @@ TEST_F(DirectoryTest, OldImageStaysUntilTheNewOneArrives) {
   EXPECT_EQ((*reused)->Size, 3);
   EXPECT_EQ(destination->TryReusingBlobWithOptions({}, {}, options).error().Message(),
             "Can not check for a blob with unknown digest");
-}
-
-TEST_F(DirectoryTest, AnImageIsNotCopiedOntoItself) {
-  ASSERT_TRUE(Put(*Destination(image_), "old"));
-  const auto destination = Destination(temporary_.Path() + "/../" + path::Base(temporary_.Path()) + "/image");
-  {
-    const auto source = Source(image_);
-    EXPECT_FALSE(destination->TryReusingBlobWithOptions({}, {.Digest = digest::FromBytes("old")},
-                                                        {.Cache = &SharedNoCache()}));
-    EXPECT_FALSE(Put(*destination, "old"));
-    EXPECT_TRUE(source->GetBlob({}, {.Digest = digest::FromBytes("old")}, SharedNoCache()));
-  }
-  EXPECT_TRUE(Put(*destination, "new"));
 }
 
 TEST_F(DirectoryTest, Settings) {

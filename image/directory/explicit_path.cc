@@ -37,6 +37,15 @@ Result<std::string> ResolvePathToFullyExplicit(const std::string& path) {
   return resolved;
 }
 
+Status ValidateScope(std::string_view scope) {
+  if (!path::IsAbsolute(scope)) return Errorf("Invalid scope {}: Must be an absolute path", scope);
+  if (scope == "/") return Errorf("Invalid scope \"/\": Use the generic default scope \"\"");
+  if (const std::string clean = path::Clean(scope); clean != scope) {
+    return Errorf("Invalid scope {}: Uses non-canonical format, perhaps try {}", scope, clean);
+  }
+  return {};
+}
+
 std::vector<std::string> ParentDirectories(std::string_view path) {
   std::vector<std::string> parents;
   for (size_t slash = path.rfind('/'); slash != path.npos && slash != 0; slash = path.rfind('/')) {

@@ -13,6 +13,9 @@ namespace directory {
 // system.
 Result<std::string> ResolvePathToFullyExplicit(const std::string& path);
 
+// Checks a scope of the trust policy: the explicit path of an image or of a directory above it, without "/".
+Status ValidateScope(std::string_view scope);
+
 // The directories above an absolute clean path, nearest first, without "/".
 std::vector<std::string> ParentDirectories(std::string_view path);
 

@@ -81,9 +81,11 @@ std::optional<authScope> needsRetryWithUpdatedScope(const http::Response& respon
     if (c.Scheme != "bearer" || c.Parameter("error") != "insufficient_scope" || text.empty()) continue;
     const auto scope = parseAuthScope(text);
     if (scope) return *scope;
+    std::string whole = c.Scheme;
+    for (const auto& [name, value] : c.Parameters) whole += fmt::format(" {}={}", name, Quote(value));
     logging::Write(logging::Level::kError,
                    "Failed to parse the authentication scope from the given challenge",
-                   {{"error", scope.error().Message()}, {"scope", text}, {"challenge", c.Scheme}});
+                   {{"error", scope.error().Message()}, {"scope", text}, {"challenge", whole}});
   }
   return {};
 }

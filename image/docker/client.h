@@ -9,6 +9,7 @@
 // their status.
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <mutex>

@@ -333,6 +333,37 @@ TEST(RegistryClient, AsksForTokens) {
   EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
 }
 
+// Parallel transfers begin with one probe and one token.
+TEST(RegistryClientThreads, ShareAToken) {
+  TestServer tokens;
+  tokens.On("GET /token*", {{.body = R"({"token":"t"})"}});
+  Fixture fixture;
+  const std::string realm = "Bearer realm=\"" + tokens.At("/token").String() + "\"";
+  fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+  const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+  std::vector<Task> tasks;
+  for (int i = 0; i < 8; ++i) {
+    tasks.emplace_back([&destination, i]() -> Status {
+      const BlobInfo info{.Digest = digest::FromBytes(std::to_string(i))};
+      return TRY(destination->TryReusingBlobWithOptions({}, info, {.Cache = &SharedNoCache()}))
+                 ? Errorf("nothing is there")
+                 : Status();
+    });
+  }
+  for (Task& task : tasks) {
+    const Status status = task.Join();
+    EXPECT_TRUE(status) << status.error().Message();
+  }
+  EXPECT_EQ(tokens.Requests().size(), 1u);
+  const auto lines = fixture.server.Lines();
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), "GET /v2/"), 1);
+  for (const TestRequest& request : fixture.server.Requests()) {
+    if (request.method == "HEAD") {
+      EXPECT_EQ(request.headers.Get("Authorization"), "Bearer t");
+    }
+  }
+}
+
 TEST(RegistryClient, ProbesTheRegistry) {
   const struct {
     const char* name;

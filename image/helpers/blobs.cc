@@ -55,7 +55,7 @@ Result<std::unique_ptr<Reader>> ComputeBlobInfo(const SystemContext& sys, Reader
 }
 
 Result<UploadedBlob> StoreBlobFile(Reader& stream, const BlobInfo& info, const std::string& directory,
-                                   std::string_view prefix, const BlobPath& path) {
+                                   std::string_view prefix, const BlobPath& path, bool temporary) {
   TemporaryFile file = TRY(TemporaryFile::New(directory, prefix));
   const int fd = file.Descriptor();
   Digester digester = DigestIfCanonicalUnknown(stream, info);
@@ -64,7 +64,7 @@ Result<UploadedBlob> StoreBlobFile(Reader& stream, const BlobInfo& info, const s
   while (const size_t got = TRY(digester.Read(buffer))) {
     TRY(WriteAll(fd, {buffer.data(), got}));
     size += static_cast<int64_t>(got);
-    if (size - written_out >= kWriteOut) {
+    if (!temporary && size - written_out >= kWriteOut) {
       // Only starts the writing, so that little is left for the sync at the end. A mere hint: failure is
       // fine.
       sync_file_range(fd, written_out, size - written_out, SYNC_FILE_RANGE_WRITE);
@@ -75,7 +75,7 @@ Result<UploadedBlob> StoreBlobFile(Reader& stream, const BlobInfo& info, const s
   if (info.Size != -1 && info.Size != size) {
     return Errorf("Size mismatch when copying {}, expected {}, got {}", digest, info.Size, size);
   }
-  if (fsync(fd)) return MakeSystemError(errno, "sync", file.Path());
+  if (!temporary && fsync(fd)) return MakeSystemError(errno, "sync", file.Path());
   if (fchmod(fd, 0644)) return MakeSystemError(errno, "chmod", file.Path());
   const std::string target = TRY(path(digest));
   TRY(file.TakeDescriptor().Close());

@@ -41,10 +41,10 @@ Result<std::unique_ptr<Reader>> ComputeBlobInfo(const SystemContext& sys, Reader
 // Names the file of a blob, whose digest it checks, and makes sure that its directory exists.
 using BlobPath = std::function<Result<std::string>(const digest::Digest&)>;
 // Writes the stream into a temporary file in `directory`, whose name begins with `prefix`, and moves it to
-// its final name once it is complete and safe on the disk. After a failure nothing is left. Any thread may
-// call it.
+// its final name once it is complete and, unless it is only `temporary`, safe on the disk. After a failure
+// nothing is left. Any thread may call it.
 Result<UploadedBlob> StoreBlobFile(Reader& stream, const BlobInfo& info, const std::string& directory,
-                                   std::string_view prefix, const BlobPath& path);
+                                   std::string_view prefix, const BlobPath& path, bool temporary = false);
 // The blob whose file is there already. Fails without a digest.
 Result<std::optional<ReusedBlob>> FindBlobFile(const BlobInfo& info, const BlobPath& path);
 

@@ -2,7 +2,6 @@
 
 #include "base/json.h"
 #include "base/log.h"
-#include "base/path.h"
 #include "base/text.h"
 #include "image/directory/explicit_path.h"
 #include "image/manifest/config.h"
@@ -21,12 +20,7 @@ class sifTransport : public ImageTransport {
     return NewReference(std::string(text));
   }
   Status ValidatePolicyConfigurationScope(std::string_view scope) const override {
-    if (!path::IsAbsolute(scope)) return Errorf("Invalid scope {}: Must be an absolute path", scope);
-    if (scope == "/") return Errorf("Invalid scope \"/\": Use the generic default scope \"\"");
-    if (const std::string clean = path::Clean(scope); clean != scope) {
-      return Errorf("Invalid scope {}: Uses non-canonical format, perhaps try {}", scope, clean);
-    }
-    return {};
+    return directory::ValidateScope(scope);
   }
 };
 

@@ -1,8 +1,8 @@
 #include "image/sif/sif_file.h"
 
-#include <algorithm>
 #include <cstring>
 
+#include "base/section.h"
 #include "base/text.h"
 
 namespace sif {
@@ -30,6 +30,8 @@ constexpr size_t kTypeOffset = 0, kUsedOffset = 4, kOffsetOffset = 17, kSizeOffs
 constexpr size_t kPartitionTypeOffset = kExtraOffset + 4;  // behind the file system's type
 // Files have a few dozen; the table is allocated before it is read.
 constexpr int64_t kMaxDescriptors = 10'000;
+// The last second of the year 9999: a later one cannot be written into a configuration.
+constexpr int64_t kLastSecond = 253402300799;
 
 template <class T>
 T number(std::string_view bytes, size_t offset) {
@@ -38,34 +40,6 @@ T number(std::string_view bytes, size_t offset) {
   return value;
 }
 
-Status readAt(FileReader& file, std::string& buffer, int64_t offset) {
-  for (size_t done = 0; done < buffer.size();) {
-    const size_t got = TRY(file.ReadAt(std::span(buffer).subspan(done), offset + static_cast<int64_t>(done)));
-    if (got == 0) return ErrUnexpectedEnd;
-    done += got;
-  }
-  return {};
-}
-
-class ObjectReader : public Reader {
- public:
-  ObjectReader(std::shared_ptr<FileReader> file, const DataObject& object)
-      : file_(std::move(file)), offset_(object.offset), left_(object.size) {}
-  Result<size_t> Read(std::span<char> buffer) override {
-    if (left_ == 0) return 0;
-    const auto wanted = static_cast<size_t>(std::min<int64_t>(left_, static_cast<int64_t>(buffer.size())));
-    const size_t got = TRY(file_->ReadAt(buffer.first(wanted), offset_));
-    if (got == 0) return ErrUnexpectedEnd;
-    offset_ += static_cast<int64_t>(got);
-    left_ -= static_cast<int64_t>(got);
-    return got;
-  }
-
- private:
-  const std::shared_ptr<FileReader> file_;
-  int64_t offset_, left_;
-};
-
 }  // namespace
 
 Result<SifFile> SifFile::Open(const std::string& path) {
@@ -73,12 +47,15 @@ Result<SifFile> SifFile::Open(const std::string& path) {
   sif.file_ = TRY(OpenFile(path));
   const int64_t file_size = TRY(sif.file_->Size());
   std::string header(kHeaderSize, '\0');
-  TRY(readAt(*sif.file_, header, 0), "reading the header");
+  TRY(ReadFull(*sif.file_, header), "reading the header");
   if (header.compare(kMagicOffset, kMagic.size(), kMagic) != 0) return Errorf("not a SIF file");
   const auto value = [&](HeaderNumber which) { return number<int64_t>(header, kNumbersOffset + which * 8u); };
   sif.architecture_ = header.substr(kArchitectureOffset, 2);
   sif.id_ = header.substr(kIdOffset, 16);
   sif.modified_ = value(kModified);
+  if (sif.modified_ < 0 || sif.modified_ > kLastSecond) {
+    return Errorf("invalid modification time: {}", sif.modified_);
+  }
 
   const int64_t count = value(kTotal), table = value(kDescriptorsOffset);
   if (count < 0 || count > kMaxDescriptors || table < 0 ||
@@ -86,7 +63,8 @@ Result<SifFile> SifFile::Open(const std::string& path) {
     return Errorf("invalid table of descriptors: {} at {} in a file of {} bytes", count, table, file_size);
   }
   std::string descriptors(static_cast<size_t>(count) * kDescriptorSize, '\0');
-  TRY(readAt(*sif.file_, descriptors, table), "reading the descriptors");
+  TRY(ReadFull(*sif.Read({.offset = table, .size = static_cast<int64_t>(descriptors.size())}), descriptors),
+      "reading the descriptors");
   for (size_t i = 0; i < static_cast<size_t>(count); ++i) {
     const std::string_view descriptor =
         std::string_view(descriptors).substr(i * kDescriptorSize, kDescriptorSize);
@@ -130,7 +108,7 @@ Result<DataObject> SifFile::Get(int32_t type, int32_t partition_type) const {
 }
 
 std::unique_ptr<Reader> SifFile::Read(const DataObject& object) const {
-  return std::make_unique<ObjectReader>(file_, object);
+  return std::make_unique<SectionReader>(file_, object.offset, object.size);
 }
 
 }  // namespace sif

@@ -31,7 +31,7 @@ class tarballTransport : public ImageTransport {
         if (const auto file = OpenFile(path); !file)
           return Errorf("error opening {}: {}", Quote(path), file.error());
       } else if (!input_read) {
-        FileReader reader(TRY(Duplicate(STDIN_FILENO)), "stdin");
+        FileReader reader(TRY(Duplicate(STDIN_FILENO), "error buffering stdin"), "stdin");
         StringWriter buffer;
         if (const auto size = Copy(buffer, reader); !size)
           return Errorf("error buffering stdin: {}", size.error());

@@ -11,13 +11,15 @@ TEST(Commands, CompleteInBash) {
   } cases[] = {
       {"insp", "inspect"},
       {"inspect --no-t", "--no-tags"},
-      {"copy oci", "no-space oci: oci-archive:"},
+      {"copy oci", "no-files no-space oci: oci-archive:"},
+      {"copy --authfile = oci", ""},
       {"list-tags nosuch", ""},
   };
   ferrik.home.Write("completion", ferrik.Output({"completion", "bash"}));
   for (const auto& c : cases) {
     const std::string script = fmt::format(
-        "ferrik() {{ {0} \"$@\"; }}; compopt() {{ [ $1$2 = -onospace ] && printf 'no-space '; }}; "
+        "ferrik() {{ {0} \"$@\"; }}; compopt() {{ case $1$2 in -onospace) printf 'no-space ';; "
+        "+odefault) printf 'no-files ';; esac; }}; "
         "source completion; COMP_WORDS=(ferrik {1}); COMP_CWORD=$((${{#COMP_WORDS[@]}} - 1)); "
         "_ferrik_complete || true; echo \"${{COMPREPLY[*]}}\"",
         FERRIK, c.words);

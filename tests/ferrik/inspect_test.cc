@@ -131,7 +131,11 @@ TEST(Inspect, ToleratesHiddenTags) {
   const auto denied = inspect(403, R"({"errors":[{"code":"DENIED","message":"no"}]})");
   EXPECT_EQ(denied.out, want) << denied.err;
   EXPECT_THAT(denied.err, HasSubstr("level=warning msg=\"Registry disallows tag list retrieval; skipping\""));
-  EXPECT_EQ(inspect(404, R"({"errors":[{"code":"UNKNOWN","message":"404 page not found"}]})").out, want);
+  for (const char* refusal :
+       {R"({"errors":[{"code":"UNKNOWN","message":"404 page not found"}]})",
+        R"({"errors":[{"code":"DENIED","message":"requested access to the resource is denied"}]})"}) {
+    EXPECT_EQ(inspect(404, refusal).out, want) << refusal;
+  }
   const auto broken = inspect(404, R"({"errors":[{"code":"NAME_UNKNOWN","message":"no"}]})");
   EXPECT_EQ(broken.status, 1);
   EXPECT_THAT(broken.err, HasSubstr("Error determining repository tags: "));

@@ -1,4 +1,5 @@
 // The image proxy, driven over a real socket as its clients do it.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/socket.h>
@@ -35,6 +36,7 @@ class Proxy {
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends), 0);
     socket_ = Fd(ends[0]);
     const Fd theirs(ends[1]);
+    fcntl(theirs.Get(), F_SETFL, O_NONBLOCK);  // as clients with an event loop have it
     options.insert(options.end(), {"experimental-image-proxy", "--sockfd=3"});
     ProcessCommand command = ferrik.Command(options);
     command.extra = {theirs.Get()};

@@ -5,10 +5,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <future>
 
 #include "base/path.h"
+#include "base/section.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "image/compression/algorithm.h"
@@ -20,27 +20,6 @@ namespace docker::tarfile {
 namespace {
 
 constexpr Sentinel kMissing{"file does not exist"};
-
-// Part of a file that others read as well.
-class Section : public ::Reader {
- public:
-  Section(std::shared_ptr<FileReader> file, int64_t offset, int64_t size)
-      : file_(std::move(file)), offset_(offset), left_(size) {}
-
-  Result<size_t> Read(std::span<char> buffer) override {
-    if (left_ == 0) return 0;
-    const auto wanted = std::min<int64_t>(left_, static_cast<int64_t>(buffer.size()));
-    const size_t got = TRY(file_->ReadAt(buffer.first(static_cast<size_t>(wanted)), offset_));
-    if (got == 0) return ErrUnexpectedEnd;
-    offset_ += static_cast<int64_t>(got);
-    left_ -= static_cast<int64_t>(got);
-    return got;
-  }
-
- private:
-  const std::shared_ptr<FileReader> file_;
-  int64_t offset_, left_;
-};
 
 }  // namespace
 
@@ -116,7 +95,7 @@ Result<Reader::Component> Reader::OpenComponent(const std::string& path) const {
   if (member->type != tar::kRegular) {
     return Errorf("Error reading tar archive component {}: not a regular file", Quote(member->name));
   }
-  return Component{std::make_unique<Section>(file_, member->offset, member->size), member->size};
+  return Component{std::make_unique<SectionReader>(file_, member->offset, member->size), member->size};
 }
 
 Result<std::string> Reader::ReadComponent(const std::string& path, int64_t limit) const {

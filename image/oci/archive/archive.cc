@@ -62,11 +62,10 @@ struct TemporaryLayout {
   ImageReferencePtr reference;
 };
 
-Result<TemporaryLayout> createOCIRef(const SystemContext& sys, const std::string& image, bool unpacked) {
+Result<TemporaryLayout> createOCIRef(const SystemContext& sys, const std::string& image) {
   TemporaryDirectory directory =
       TRY(MkDirBigFileTemp(sys.BigFilesTemporaryDir, "oci"), "creating temp directory");
-  auto reference = TRY(unpacked ? layout::NewUnpackedReference(directory.Path(), image)
-                                : layout::NewReference(directory.Path(), image));
+  auto reference = TRY(layout::NewTemporaryReference(directory.Path(), image));
   return TemporaryLayout{std::move(directory), std::move(reference)};
 }
 
@@ -82,7 +81,7 @@ Result<TemporaryLayout> createUntarTempDir(const SystemContext& sys, const ociAr
   const auto archive = OpenFile(ref.ResolvedFile());
   if (!archive && IsNotExist(archive.error())) return Error::Of(ArchiveFileNotFoundError{ref.ResolvedFile()});
   if (!archive) return archive.error();
-  TemporaryLayout layout = TRY(createOCIRef(sys, ref.Image(), true), "creating oci reference");
+  TemporaryLayout layout = TRY(createOCIRef(sys, ref.Image()), "creating oci reference");
   const std::string& path = layout.directory.Path();
   if (const Status unpacked = storage::archive::Untar(**archive, path, {.NoLchown = true}); !unpacked) {
     return afterCleanUp(layout, Errorf("untarring file {}: {}", Quote(path), Wrap(unpacked.error())));
@@ -192,7 +191,7 @@ class ociArchiveImageDestination : public ImageDestination {
 
 Result<std::unique_ptr<ImageDestination>> ociArchiveReference::NewImageDestination(
     const Context& ctx, const SystemContext& sys) const {
-  TemporaryLayout layout = TRY(createOCIRef(sys, image_, false), "creating oci reference");
+  TemporaryLayout layout = TRY(createOCIRef(sys, image_), "creating oci reference");
   auto destination = layout.reference->NewImageDestination(ctx, sys);
   if (!destination) return afterCleanUp(layout, destination.error());
   return std::make_unique<ociArchiveImageDestination>(

@@ -2,8 +2,9 @@
 // both sets are found by walking from manifest to manifest; each is read once, however often and by whomever
 // it is listed.
 //
-// The order keeps the layout usable whatever fails: first the layers and configurations, then the entry, and
-// only when nothing names them any more the manifests, which the next deletion would have to read.
+// The order keeps the layout usable whatever fails: first the new index is written, but not yet put in place,
+// then the layers and configurations go, then the entry, and only when nothing names them any more the
+// manifests, which the next deletion would have to read.
 #include <unistd.h>
 
 #include <algorithm>
@@ -68,8 +69,8 @@ Status deleteBlobs(const Files& files, const std::vector<digest::Digest>& digest
   return {};
 }
 
-// Another process may have changed the index in the meantime.
-Status removeEntry(const Files& files, const Entry& entry) {
+// The index as it will be. Another process may have changed it in the meantime.
+Result<std::unique_ptr<AtomicFileWriter>> indexWithout(const Files& files, const Entry& entry) {
   manifest::ImageIndex index = TRY(files.ReadIndex());
   auto& entries = index.Manifests.emplace(index.Manifests.value_or(std::vector<manifest::Descriptor>()));
   auto found = entries.begin() + static_cast<ptrdiff_t>(std::min(entry.position, entries.size()));
@@ -80,7 +81,7 @@ Status removeEntry(const Files& files, const Entry& entry) {
     return Errorf("the image was removed from {} by somebody else", Quote(files.IndexPath()));
   }
   entries.erase(found);
-  return files.WriteIndex(json::Encode(index) + "\n");
+  return files.PrepareIndex(json::Encode(index) + "\n");
 }
 
 }  // namespace
@@ -100,8 +101,9 @@ Status DeleteImage(const Files& files, const std::string& image) {
   for (const auto& digest : used.others) {
     if (!kept.Contains(digest) && !used.manifests.contains(digest)) others.push_back(digest);
   }
+  const auto new_index = TRY(indexWithout(files, entry));
   TRY(deleteBlobs(files, others));
-  TRY(removeEntry(files, entry));
+  TRY(new_index->Commit());
   return deleteBlobs(files, manifests);
 }
 

@@ -36,7 +36,7 @@ Result<std::string> Files::BlobPath(const digest::Digest& digest) const {
 }
 
 Result<std::unique_ptr<FileReader>> Files::open(const std::string& path, const std::string& name) const {
-  if (!unpacked_) return OpenFile(path);
+  if (!temporary_) return OpenFile(path);
   const Fd root = TRY(Open(directory_, O_PATH | O_DIRECTORY));
   return std::make_unique<FileReader>(TRY(OpenRegularInRoot(root.Get(), name)), path);
 }
@@ -56,15 +56,20 @@ Result<std::string> Files::ReadManifest(const digest::Digest& digest) const {
   return ReadAtMost(*TRY(OpenBlob(digest)), limits::kManifest);
 }
 
-Status Files::WriteIndex(std::string_view text) const {
-  const std::string path = IndexPath();
+Result<std::unique_ptr<AtomicFileWriter>> Files::PrepareIndex(std::string_view text) const {
+  std::string path = IndexPath();
+  mode_t mode = 0644;
   const std::unique_ptr<char, decltype(&std::free)> target(realpath(path.c_str(), nullptr), &std::free);
   struct stat status;
   if (target && stat(target.get(), &status) == 0) {
-    return AtomicWriteFile(target.get(), text, status.st_mode & 07777);
+    path = target.get();
+    mode = status.st_mode & 07777;
+  } else if (errno != ENOENT) {
+    return MakeSystemError(errno, "stat", path);
   }
-  if (errno != ENOENT) return MakeSystemError(errno, "stat", path);
-  return AtomicWriteFile(path, text, 0644);
+  auto writer = TRY(AtomicFileWriter::New(path, mode));
+  TRY(writer->Write(text));
+  return writer;
 }
 
 Result<Entry> ChooseEntry(const manifest::ImageIndex& index, const std::string& image) {

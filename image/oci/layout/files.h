@@ -22,26 +22,29 @@ struct Entry {
 
 class Files {
  public:
-  // `shared_blobs`: where the blobs are instead, unless it is empty. `unpacked`: see NewUnpackedReference.
-  Files(std::string directory, std::string shared_blobs, bool unpacked = false)
-      : directory_(std::move(directory)), shared_blobs_(std::move(shared_blobs)), unpacked_(unpacked) {}
+  // `shared_blobs`: where the blobs are instead, unless it is empty. `temporary`: see NewTemporaryReference.
+  Files(std::string directory, std::string shared_blobs, bool temporary = false)
+      : directory_(std::move(directory)), shared_blobs_(std::move(shared_blobs)), temporary_(temporary) {}
 
   const std::string& Directory() const { return directory_; }
   std::string IndexPath() const;
+  // Whether the blobs are gone with the directory.
+  bool HasTemporaryBlobs() const { return temporary_ && shared_blobs_.empty(); }
   Result<std::string> BlobPath(const digest::Digest& digest) const;
 
   Result<manifest::ImageIndex> ReadIndex() const;
   Result<std::unique_ptr<FileReader>> OpenBlob(const digest::Digest& digest) const;
   Result<std::string> ReadManifest(const digest::Digest& digest) const;
 
-  // The index is replaced in one step, also behind a symbolic link, and keeps its mode.
-  Status WriteIndex(std::string_view text) const;
+  // A new index, which takes the place of the old one when it is committed. That stays where a symbolic link
+  // leads, and keeps its mode.
+  Result<std::unique_ptr<AtomicFileWriter>> PrepareIndex(std::string_view text) const;
 
  private:
   Result<std::unique_ptr<FileReader>> open(const std::string& path, const std::string& name) const;
 
   const std::string directory_, shared_blobs_;
-  const bool unpacked_;
+  const bool temporary_;
 };
 
 // The entry that a reference means.

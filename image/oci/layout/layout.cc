@@ -38,11 +38,11 @@ class ociTransport : public ImageTransport {
 
 class ociReference : public ImageReference {
  public:
-  ociReference(std::string directory, std::string resolved_directory, std::string image, bool unpacked)
+  ociReference(std::string directory, std::string resolved_directory, std::string image, bool temporary)
       : directory_(std::move(directory)),
         resolved_directory_(std::move(resolved_directory)),
         image_(std::move(image)),
-        unpacked_(unpacked) {}
+        temporary_(temporary) {}
 
   const ImageTransport& Transport() const override { return layout::Transport(); }
   std::string StringWithinTransport() const override { return directory_ + ":" + image_; }
@@ -63,14 +63,14 @@ class ociReference : public ImageReference {
 
   const std::string& Image() const { return image_; }
   Files FilesFor(const SystemContext& sys) const {
-    return Files(directory_, sys.OCISharedBlobDirPath, unpacked_);
+    return Files(directory_, sys.OCISharedBlobDirPath, temporary_);
   }
 
  private:
   const std::string directory_;           // as the user typed it; every file is found below it
   const std::string resolved_directory_;  // the same directory, explicitly
   const std::string image_;
-  const bool unpacked_;
+  const bool temporary_;
 };
 
 // ---- Reading ----
@@ -191,8 +191,9 @@ class ociImageDestination : public ImageDestination {
 
   Result<UploadedBlob> PutBlobWithOptions(const Context&, Reader& stream, const BlobInfo& info,
                                           const PutBlobOptions&) override {
-    return helpers::StoreBlobFile(stream, info, files_.Directory(), "oci-put-blob",
-                                  [this](const digest::Digest& digest) { return newBlobPath(digest); });
+    return helpers::StoreBlobFile(
+        stream, info, files_.Directory(), "oci-put-blob",
+        [this](const digest::Digest& digest) { return newBlobPath(digest); }, files_.HasTemporaryBlobs());
   }
 
   Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context&, const BlobInfo& info,
@@ -217,7 +218,7 @@ class ociImageDestination : public ImageDestination {
 
   Status Commit(const Context&, UnparsedImage&) override {
     TRY(AtomicWriteFile(path::Join(files_.Directory(), "oci-layout"), json::Encode(LayoutVersion()), 0644));
-    return files_.WriteIndex(json::Encode(index_));
+    return TRY(files_.PrepareIndex(json::Encode(index_)))->Commit();
   }
 
  private:
@@ -273,11 +274,11 @@ Result<std::unique_ptr<ImageDestination>> ociReference::NewImageDestination(cons
 }
 
 Result<ImageReferencePtr> newReference(const std::string& directory, const std::string& image,
-                                       bool unpacked) {
+                                       bool temporary) {
   std::string resolved = TRY(directory::ResolvePathToFullyExplicit(directory));
   TRY(ValidateOCIPath(directory));
   TRY(ValidateImageName(image));
-  return std::make_shared<ociReference>(directory, std::move(resolved), image, unpacked);
+  return std::make_shared<ociReference>(directory, std::move(resolved), image, temporary);
 }
 
 }  // namespace
@@ -291,7 +292,7 @@ Result<ImageReferencePtr> NewReference(const std::string& directory, const std::
   return newReference(directory, image, false);
 }
 
-Result<ImageReferencePtr> NewUnpackedReference(const std::string& directory, const std::string& image) {
+Result<ImageReferencePtr> NewTemporaryReference(const std::string& directory, const std::string& image) {
   return newReference(directory, image, true);
 }
 

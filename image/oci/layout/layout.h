@@ -17,9 +17,10 @@ const ImageTransport& Transport();
 // Without an image name: the only image of the layout, or a new one without a name.
 Result<ImageReferencePtr> NewReference(const std::string& directory, const std::string& image);
 
-// For a layout that was unpacked from an archive: links and special files in it never lead a reader outside
-// of the directory or make it wait.
-Result<ImageReferencePtr> NewUnpackedReference(const std::string& directory, const std::string& image);
+// For a layout that lives only as long as an archive is read or written. It may have been unpacked from one:
+// links and special files in it never lead a reader outside of the directory or make it wait. And what is
+// written there need not reach the disk.
+Result<ImageReferencePtr> NewTemporaryReference(const std::string& directory, const std::string& image);
 
 struct ImageNotFoundError {
   std::string image;

@@ -162,6 +162,14 @@ TEST_F(LayoutTest, FailedDeletionKeepsTheImage) {
   ASSERT_TRUE(Reference("b")->DeleteImage({}, {}));
   ASSERT_TRUE(RemoveAll(stubborn));
   ASSERT_TRUE(Reference("a")->DeleteImage({}, {}));
+
+  // An index that cannot be written anew: its name leaves no room for that of a temporary file.
+  ASSERT_TRUE(Write("a", one));
+  const std::string index = layout_ + "/index.json", real = layout_ + "/" + std::string(255, 'i');
+  ASSERT_EQ(rename(index.c_str(), real.c_str()), 0);
+  ASSERT_EQ(symlink(real.c_str(), index.c_str()), 0);
+  EXPECT_FALSE(Reference("a")->DeleteImage({}, {}));
+  EXPECT_TRUE(Holds("mine"));
 }
 
 TEST_F(LayoutTest, NestedIndexes) {
