@@ -259,6 +259,20 @@ TEST(Copy, TriesOtherFormatsOnlyWhenOneWasRefused) {
   }
 }
 
+// What the destination has may be compressed as only another format can tell.
+TEST(Copy, TriesOtherFormatsForACompression) {
+  auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
+  from->Add(image_testing::MakeImage(manifest::kSchema2Type, {"x"}));
+  to->properties.SupportedManifestMIMETypes = {manifest::kSchema2Type, manifest::kOciManifestType};
+  to->reuse = [](const BlobInfo&, const TryReusingBlobOptions&) {
+    return ReusedBlob{
+        .Digest = digest::FromBytes("y"), .Size = 1, .CompressionAlgorithm = &compression::Zstd};
+  };
+  const auto copied = Copy(from, to);
+  ASSERT_EQ(errorOf(copied), "success");
+  EXPECT_EQ(LayersOf(*copied)[0].MediaType, manifest::kOciLayerZstdType);
+}
+
 // ---- Signatures, names and the policy ----
 
 class TestSigner : public signature::Signer {
