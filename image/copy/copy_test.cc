@@ -495,6 +495,14 @@ TEST(Copy, LimitsWhatRunsAtOnce) {
     EXPECT_EQ(most, c.most);
     EXPECT_TRUE(shared.Acquire(Context().WithTimeout(std::chrono::seconds(5)), 2));  // all given back
   }
+
+  auto from = std::make_shared<Place>();
+  from->Add(OciImage(layers));
+  from->thread_safe_get = false;
+  Semaphore taken(0);
+  EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), {.ConcurrentBlobCopiesSemaphore = &taken},
+                         Context().WithTimeout(std::chrono::milliseconds(20)))),
+            "acquiring semaphore for concurrent blob copies: context deadline exceeded");
 }
 
 }  // namespace
