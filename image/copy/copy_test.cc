@@ -259,6 +259,20 @@ TEST(Copy, TriesOtherFormatsOnlyWhenOneWasRefused) {
   }
 }
 
+// What the destination has may be compressed as only another format can tell.
+TEST(Copy, TriesOtherFormatsForACompression) {
+  auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
+  from->Add(image_testing::MakeImage(manifest::kSchema2Type, {"x"}));
+  to->properties.SupportedManifestMIMETypes = {manifest::kSchema2Type, manifest::kOciManifestType};
+  to->reuse = [](const BlobInfo&, const TryReusingBlobOptions&) {
+    return ReusedBlob{
+        .Digest = digest::FromBytes("y"), .Size = 1, .CompressionAlgorithm = &compression::Zstd};
+  };
+  const auto copied = Copy(from, to);
+  ASSERT_EQ(errorOf(copied), "success");
+  EXPECT_EQ(LayersOf(*copied)[0].MediaType, manifest::kOciLayerZstdType);
+}
+
 // ---- Signatures, names and the policy ----
 
 class TestSigner : public signature::Signer {
@@ -481,6 +495,14 @@ TEST(Copy, LimitsWhatRunsAtOnce) {
     EXPECT_EQ(most, c.most);
     EXPECT_TRUE(shared.Acquire(Context().WithTimeout(std::chrono::seconds(5)), 2));  // all given back
   }
+
+  auto from = std::make_shared<Place>();
+  from->Add(OciImage(layers));
+  from->thread_safe_get = false;
+  Semaphore taken(0);
+  EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), {.ConcurrentBlobCopiesSemaphore = &taken},
+                         Context().WithTimeout(std::chrono::milliseconds(20)))),
+            "acquiring semaphore for concurrent blob copies: context deadline exceeded");
 }
 
 }  // namespace
