@@ -81,6 +81,7 @@ namespace file_internal {
 // that a directory which is moved away meanwhile leads nowhere else.
 Result<Fd> WalkInRoot(int root, const std::string& name, int flags, mode_t mode) {
   auto failed = [&](int number) { return MakeSystemError(number, "openat2", name); };
+  if (name.size() >= PATH_MAX) return failed(ENAMETOOLONG);
   constexpr int kPass = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
   std::vector<std::string> passed;
   std::deque<std::string> ahead;

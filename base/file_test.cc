@@ -145,7 +145,10 @@ TEST_F(FileTest, OpensNothingOutsideTheRoot) {
                {"", 0, nullptr, ENOENT},
                {"a/up", O_CREAT | O_EXCL | O_WRONLY, nullptr, EEXIST},
                {"a/b/", O_CREAT | O_WRONLY, nullptr, EISDIR}};
+  std::string endless = "m";  // whoever creates missing parents goes up one by one
+  while (endless.size() < 100'000) endless += "/m";
   for (const auto open : {OpenInRoot, file_internal::WalkInRoot}) {
+    EXPECT_EQ(open(root.Get(), endless, 0, 0).error().Errno(), ENAMETOOLONG);
     for (const auto& c : cases) {
       Result<Fd> fd = open(root.Get(), c.name, c.flags, 0600);
       if (c.want) {

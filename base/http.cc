@@ -814,6 +814,10 @@ Transfer::~Transfer() {
 }
 
 Status Transfer::Send() {
+  if (source_ && content_size_ == 0) {  // the library would not look at it
+    char none;
+    TRY(readSource({&none, 1}));
+  }
   Status status;
   while (status && lane_ && !(answered_ && (sent_ || status_ >= 300))) {
     status = perform();

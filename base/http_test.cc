@@ -378,7 +378,8 @@ TEST(Http, UploadsEndEarly) {
 
     // A server that was told another size would wait for the rest, or take what is beyond for a request.
     for (const auto& [size, error] : {std::pair(5, "the content ended after 4 of the 5 bytes announced"),
-                                      std::pair(3, "the content is longer than the 3 bytes announced")}) {
+                                      std::pair(3, "the content is longer than the 3 bytes announced"),
+                                      std::pair(0, "the content is longer than the 0 bytes announced")}) {
       StringReader four("four");
       const auto sent =
           client.Send({}, {.method = "PATCH", .url = server.At("/"), .stream = &four, .stream_size = size});

@@ -241,7 +241,11 @@ class RingReader : public PipeReader {
     r.reader_waits = true;
     Status status = r.ctx.Wait(r.changed, lock, [&] { return r.Held() > 0 || r.ended; });
     r.reader_waits = false;
-    TRY(status);
+    if (!status) {
+      lock.unlock();
+      CloseWithError(status.error());  // what arrives later must not follow an error
+      return status.error();
+    }
     if (r.written == r.taken) {
       if (!r.writer_error.empty()) return r.writer_error[0];
       return 0;
@@ -279,6 +283,7 @@ class RingWriter : public PipeWriter {
   ~RingWriter() override { CloseWithError(ErrAbandoned); }
 
   Status Write(std::string_view data) override {
+    if (failed_) return *failed_;
     Ring& r = *ring_;
     while (!data.empty()) {
       std::unique_lock lock(r.mutex);
@@ -287,9 +292,9 @@ class RingWriter : public PipeWriter {
         return r.reader_gone || r.ended || r.Free() >= std::max<size_t>(r.wanted, 1);
       });
       r.wanted = 0;
-      TRY(status);
-      if (r.reader_gone) return r.reader_error[0];
-      if (r.ended) return ErrClosedPipe;
+      if (status && r.reader_gone) status = r.reader_error[0];
+      if (status && r.ended) status = ErrClosedPipe;
+      if (!status) return *(failed_ = status.error());
       const size_t start = r.written % r.size;
       const size_t n = std::min({data.size(), r.Free(), r.size - start});
       lock.unlock();
@@ -305,6 +310,10 @@ class RingWriter : public PipeWriter {
   }
 
   Status Close() override {
+    if (failed_) {
+      end({*failed_});
+      return *failed_;
+    }
     end({});
     return {};
   }
@@ -321,6 +330,7 @@ class RingWriter : public PipeWriter {
     ring_->changed.notify_all();
   }
   std::shared_ptr<Ring> ring_;
+  std::optional<Error> failed_;
 };
 
 class ProducedReader : public Reader {
@@ -371,8 +381,9 @@ class ConsumingWriter : public Writer {
   }
   Status Write(std::string_view data) override { return writer_->Write(data); }
   Status Close() override {
-    TRY(writer_->Close());
-    return task_.Join();
+    const Status closed = writer_->Close();
+    const Status consumed = task_.Join();  // also after a failure: the caller may look at what it left
+    return closed ? consumed : closed;
   }
 
  private:

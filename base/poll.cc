@@ -17,6 +17,7 @@ Poller::Poller(const Context& ctx) : ctx_(ctx) {
 
 Status Poller::Wait(std::span<pollfd> descriptors, std::optional<Context::Clock::duration> most) const {
   using std::chrono::milliseconds;
+  if (!wake_ && ctx_.Token().stop_possible()) return MakeSystemError(EMFILE, "eventfd");
   std::vector<pollfd> all(descriptors.begin(), descriptors.end());
   all.push_back({.fd = wake_.Get(), .events = POLLIN});
   const auto until = most ? std::optional(Context::Clock::now() + *most) : std::nullopt;
@@ -32,12 +33,9 @@ Status Poller::Wait(std::span<pollfd> descriptors, std::optional<Context::Clock:
     }
     const int ready = poll(all.data(), all.size(), timeout);
     if (ready < 0 && errno != EINTR) return MakeSystemError(errno, "poll");
-    if (ready <= 0) {
-      if (until && Context::Clock::now() >= *until) return ctx_.Check();
-      continue;
-    }
+    if (ready <= 0 && !(until && Context::Clock::now() >= *until)) continue;
     TRY(ctx_.Check());
-    for (size_t i = 0; i < descriptors.size(); ++i) descriptors[i].revents = all[i].revents;
+    for (size_t i = 0; i < descriptors.size(); ++i) descriptors[i].revents = ready > 0 ? all[i].revents : 0;
     return {};
   }
 }

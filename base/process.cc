@@ -4,6 +4,7 @@
 #include <linux/close_range.h>
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -57,6 +58,18 @@ Result<std::string> LookPath(const std::string& program) {
 }
 
 // ---- Starting ----
+
+namespace {
+std::optional<rlimit> former_descriptor_limit;
+}  // namespace
+
+void RaiseDescriptorLimit() {
+  rlimit limit;
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= limit.rlim_max) return;
+  const rlimit former = limit;
+  limit.rlim_cur = limit.rlim_max;
+  if (setrlimit(RLIMIT_NOFILE, &limit) == 0) former_descriptor_limit = former;
+}
 
 namespace {
 
@@ -130,6 +143,7 @@ std::vector<std::string> withoutRepeated(const std::vector<std::string>& environ
   }
   // Ours are close-on-exec from birth, those of libraries are not. (Kernels before 5.11 refuse.)
   close_range(static_cast<unsigned>(count), ~0U, CLOSE_RANGE_CLOEXEC);
+  if (former_descriptor_limit) setrlimit(RLIMIT_NOFILE, &*former_descriptor_limit);
   sigset_t none;
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);

@@ -21,6 +21,10 @@
 
 inline constexpr int kNull = -1;  // for a standard stream: /dev/null
 
+// Lets this program open as many files as it may: walking a tree takes a descriptor for each level, and the
+// usual limit is for programs that use select(). What it starts gets the former limit. Called by main, once.
+void RaiseDescriptorLimit();
+
 struct ProcessCommand {
   std::string program;                 // with a slash: that file; else it is searched on PATH
   std::vector<std::string> arguments;  // from argv[0] on, exactly

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "base/task.h"
@@ -43,6 +44,17 @@ TEST(Process, GetsExactlyWhatTheCommandSays) {
   EXPECT_TRUE(Process::Start({.program = "no-such-program"}).error().Is(ErrNotFound));
   command.directory = "/nowhere";
   EXPECT_EQ(Process::Start(command).error().Message(), "fork/exec /usr/bin/sh: no such file or directory");
+}
+
+TEST(Process, KeepsTheDescriptorLimitForItself) {
+  rlimit before, limit;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  limit = {.rlim_cur = 1000, .rlim_max = before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+  RaiseDescriptorLimit();
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+  EXPECT_EQ(limit.rlim_cur, before.rlim_max);
+  EXPECT_EQ(RunProcess({}, shell("ulimit -n"))->out, "1000\n");
 }
 
 // More input, output and errors than any pipe holds, all at once; a program that ignores its input; one that

@@ -167,6 +167,14 @@ TEST(Pipe, EndsInBothDirections) {
   ASSERT_TRUE(good->Close());
   EXPECT_EQ(got, "data");
 
+  // A writer that was refused cannot end the stream well.
+  Cancelable cancel;
+  Pipe full = MakePipe(cancel.Get(), 4);
+  cancel.Cancel();
+  EXPECT_TRUE(full.writer->Write("too much").error().Is(ErrCanceled));
+  EXPECT_TRUE(full.writer->Close().error().Is(ErrCanceled));
+  EXPECT_TRUE(Drain(*full.reader).error().Is(ErrCanceled));
+
   auto left = Consume(
       {}, [&](const Context&, Reader& r) -> Status { return seen = TRY(Drain(r)) >= 0 ? Status() : kLost; });
   ASSERT_TRUE(left->Write("data"));

@@ -133,7 +133,7 @@ TEST(OpenPgp, LeavesOutWhatIsNotValid) {
       "keys");
 
   EXPECT_TRUE(ReadKeyRing("").value().empty());
-  for (const std::string& bad : {std::string("text"), data.substr(0, data.size() - 1), data.substr(300)}) {
+  for (const std::string& bad : {std::string("text"), data.substr(0, data.size() - 1), data.substr(1)}) {
     EXPECT_FALSE(ReadKeyRing(bad));
   }
 }

@@ -9,6 +9,7 @@
 
 #include "base/file.h"
 #include "base/log.h"
+#include "base/process.h"
 #include "base/reexec.h"
 #include "cmd/ferrik/app.h"
 #include "cmd/ferrik/interruption.h"
@@ -36,6 +37,7 @@ void openStandardDescriptors() {
 int main(int argc, char** argv) {
   openStandardDescriptors();
   std::signal(SIGPIPE, SIG_IGN);
+  RaiseDescriptorLimit();
 
   // What this program runs when it is started again under another name.
   storage::chrootarchive::RegisterEntries();

@@ -138,8 +138,6 @@ class proxyHandler {
 
   // Answers one request; nothing when it asks for the end of the run.
   std::optional<Result<answer>> processRequest(std::string_view message);
-  // Forgets a pipe that the client will never hear of.
-  void drop(uint32_t pipeid) { activePipes_.erase(pipeid); }
 
  private:
   using Method = Result<answer> (proxyHandler::*)(const Arguments&);
@@ -406,7 +404,7 @@ Status sendMessage(int socket, std::string text, int descriptor) {
   return {};
 }
 
-Status send(int socket, const Result<answer>& result, proxyHandler& handler) {
+Status send(int socket, const Result<answer>& result) {
   reply text{.success = result.has_value()};
   if (result) {
     text.value = result->value;
@@ -416,8 +414,7 @@ Status send(int socket, const Result<answer>& result, proxyHandler& handler) {
   }
   const Status sent = sendMessage(socket, json::Encode(text), result ? result->pipe.Get() : -1);
   if (sent || sent.error().Errno() != EMSGSIZE) return sent;
-  // Nothing has left, so the client can still learn why.
-  if (result && result->pipeid) handler.drop(result->pipeid);
+  // Nothing has left, so the client can still learn why. (A reply with a pipe is always small.)
   const reply too_large{.error = "the reply is larger than the socket can carry"};
   return sendMessage(socket, json::Encode(too_large), -1);
 }
@@ -454,7 +451,7 @@ Status proxyOptions::run(const commandline::Arguments& arguments) const {
     if (n == 0) return {};
     const auto result = handler.processRequest({buffer.data(), static_cast<size_t>(n)});
     if (!result) return {};
-    TRY(send(sockFd, *result, handler), "writing to socket");
+    TRY(send(sockFd, *result), "writing to socket");
   }
 }
 

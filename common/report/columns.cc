@@ -6,15 +6,11 @@
 
 namespace report {
 
-namespace {
-
 size_t characters(std::string_view text) {
   size_t count = 0;
   for (; !text.empty(); ++count) NextRune(text);
   return count;
 }
-
-}  // namespace
 
 Status ColumnWriter::Write(std::string_view data) {
   for (const char c : data) {

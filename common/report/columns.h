@@ -11,6 +11,9 @@
 
 namespace report {
 
+// How many characters a text has; they count as equally wide.
+size_t characters(std::string_view text);
+
 class ColumnWriter : public Writer {
  public:
   struct Options {

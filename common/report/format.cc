@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/text.h"
+#include "common/report/columns.h"
 
 namespace report {
 
@@ -16,12 +17,6 @@ struct Directive {
   std::optional<int64_t> width, precision;
   char verb = 0;
 };
-
-size_t characters(std::string_view text) {
-  size_t count = 0;
-  for (; !text.empty(); ++count) NextRune(text);
-  return count;
-}
 
 std::string pad(const Directive& d, std::string text, bool number = false) {
   const size_t width = static_cast<size_t>(d.width.value_or(0)), length = characters(text);

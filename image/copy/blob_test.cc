@@ -446,6 +446,23 @@ TEST(CopyBlob, LegacyImagesGetTheirDiffIDs) {
     const auto config = manifest::FromBlob(*copied, manifest::kSchema2Type).value()->ConfigInfo();
     EXPECT_THAT(to->Blob(config.Digest), HasSubstr("\"diff_ids\":[\"" + diff_id + "\",\"" + diff_id + "\"]"));
   }
+
+  // One that is known spares the reading of a layer that the destination has.
+  const digest::Digest layer = digest::FromBytes(gzipLayer());
+  auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
+  from->blobs[layer.String()] = gzipLayer();
+  from->manifests[""] = {Schema1Manifest({layer}), manifest::kSignedSchema1Type};
+  to->properties.SupportedManifestMIMETypes = {manifest::kSchema2Type};
+  to->reuse = [](const BlobInfo& info, const TryReusingBlobOptions&) {
+    return ReusedBlob{.Digest = info.Digest, .Size = static_cast<int64_t>(gzipLayer().size())};
+  };
+  Options options;
+  options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
+  const auto read = Copy(from, to, options), spared = Copy(from, to, options);
+  ASSERT_EQ(errorOf(read), "success");
+  EXPECT_EQ(errorOf(spared), "success");
+  EXPECT_EQ(*spared, *read);
+  EXPECT_EQ(from->Calls("GetBlob"), 1u);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -54,11 +55,13 @@ struct copier {
   std::vector<signature::Signer*> signers;
   std::vector<std::unique_ptr<signature::Signer>> signersToClose;
   progressEvents events;
+  std::mutex reportMutex;  // layers that are copied side by side report one after the other
 
   // A line for people. It may go to a terminal: a digest that came with the source is checked before.
   template <class... Args>
   void Printf(fmt::format_string<Args...> format, Args&&... args) {
     if (!options.ReportWriter) return;
+    std::lock_guard lock(reportMutex);
     // A copy does not fail for want of a reader.
     static_cast<void>(options.ReportWriter->Write(fmt::format(format, std::forward<Args>(args)...)));
   }

@@ -153,6 +153,9 @@ Result<std::string> Image(const Context& ctx, signature::PolicyContext& policy,
                           const ImageReference& destination, const ImageReference& source,
                           const Options& options) {
   TRY(validateImageListSelection(options.ImageListSelection));
+  if (options.OciEncryptLayers && !options.OciEncryptConfig) {
+    return Errorf("layers are to be encrypted, but no keys were given to encrypt them with");
+  }
   if (isSameDirectory(destination, source)) {
     return Errorf("{} cannot be copied onto itself", ImageName(source));
   }

@@ -8,6 +8,7 @@
 #include "image/copy/copier.h"
 #include "image/copy/scripted_testing.h"
 #include "image/directory/directory.h"
+#include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
 #include "tests/scratch.h"
 
@@ -50,6 +51,13 @@ TEST(Copy, BetweenTransports) {
   report.text.clear();
   ASSERT_EQ(errorOf(Image({}, policy, *layout, *layout, options)), "success");
   EXPECT_THAT(report.text, HasSubstr("Skipping: image already present at destination\n"));
+
+  // An archive is written anew: nothing in the old one counts as present.
+  const auto archive = oci::archive::NewReference(scratch.Path("archive"), "x").value();
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(errorOf(Image({}, policy, *archive, *source, options)), "success");
+    EXPECT_EQ(Read(*archive)->blobs.size(), 3u);
+  }
 
   // A directory holds one image, and would lose it before it was read.
   report.text.clear();
@@ -100,6 +108,14 @@ TEST(Copy, ReusesWhatTheDestinationHas) {
        {.Digest = other, .Size = 7, .CompressionOperation = LayerCompression::kDecompress},
        oci,
        {}},
+      {"whose table of contents is in another place",
+       {"x", oci + "+gzip", {{"containerd.io/snapshot/stargz/toc.digest", other.String()}, {"mine", "1"}}},
+       {.Digest = other,
+        .Size = 7,
+        .CompressionAlgorithm = &compression::ZstdChunked,
+        .CompressionAnnotations = {{"io.vantor.zstd-chunked.manifest-checksum", other.String()}}},
+       oci + "+zstd",
+       {{"io.vantor.zstd-chunked.manifest-checksum", other.String()}, {"mine", "1"}}},
       // The cache takes ciphertext for something uncompressed, or compressed.
       {"encrypted, taken for uncompressed",
        {"x", oci + "+gzip+encrypted"},
@@ -241,6 +257,20 @@ TEST(Copy, TriesOtherFormatsOnlyWhenOneWasRefused) {
       EXPECT_NE(to->Blob(manifest::FromBlob(*copied, c.result).value()->ConfigInfo().Digest), "missing");
     }
   }
+}
+
+// What the destination has may be compressed as only another format can tell.
+TEST(Copy, TriesOtherFormatsForACompression) {
+  auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
+  from->Add(image_testing::MakeImage(manifest::kSchema2Type, {"x"}));
+  to->properties.SupportedManifestMIMETypes = {manifest::kSchema2Type, manifest::kOciManifestType};
+  to->reuse = [](const BlobInfo&, const TryReusingBlobOptions&) {
+    return ReusedBlob{
+        .Digest = digest::FromBytes("y"), .Size = 1, .CompressionAlgorithm = &compression::Zstd};
+  };
+  const auto copied = Copy(from, to);
+  ASSERT_EQ(errorOf(copied), "success");
+  EXPECT_EQ(LayersOf(*copied)[0].MediaType, manifest::kOciLayerZstdType);
 }
 
 // ---- Signatures, names and the policy ----
@@ -402,12 +432,32 @@ TEST(Copy, RefusesOptionsThatMakeNoSense) {
        "Invalid value for options.ImageListSelection: 3"},
       {{.ImageListSelection = static_cast<ImageListSelection>(-1)},
        "Invalid value for options.ImageListSelection: -1"},
+      {{.OciEncryptLayers = std::vector<int>()},
+       "layers are to be encrypted, but no keys were given to encrypt them with"},
       {{.ForceCompressionFormat = true},
        "cannot use ForceCompressionFormat with undefined default compression format"},
       {{.EnsureCompressionVariantsExist = {{&compression::Zstd, {}}}},
        "EnsureCompressionVariantsExist is not implemented when not creating a multi-architecture image"},
   };
   for (const auto& c : cases) EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), c.options)), c.error);
+}
+
+// Whoever gives a writer for the report need not expect two threads in it.
+TEST(Copy, ReportsOneLineAtATime) {
+  class Narrow : public Writer {
+   public:
+    Status Write(std::string_view data) override {
+      const std::unique_lock alone(mutex_, std::try_to_lock);
+      EXPECT_TRUE(alone.owns_lock()) << data;
+      return Context().Sleep(std::chrono::milliseconds(1));  // for the other layers to come
+    }
+
+   private:
+    std::mutex mutex_;
+  } report;
+  auto from = std::make_shared<Place>();
+  from->Add(OciImage({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}, {"f"}}));
+  EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), {.ReportWriter = &report})), "success");
 }
 
 // How many blobs are on their way at once.
@@ -445,6 +495,14 @@ TEST(Copy, LimitsWhatRunsAtOnce) {
     EXPECT_EQ(most, c.most);
     EXPECT_TRUE(shared.Acquire(Context().WithTimeout(std::chrono::seconds(5)), 2));  // all given back
   }
+
+  auto from = std::make_shared<Place>();
+  from->Add(OciImage(layers));
+  from->thread_safe_get = false;
+  Semaphore taken(0);
+  EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), {.ConcurrentBlobCopiesSemaphore = &taken},
+                         Context().WithTimeout(std::chrono::milliseconds(20)))),
+            "acquiring semaphore for concurrent blob copies: context deadline exceeded");
 }
 
 }  // namespace

@@ -13,7 +13,15 @@ namespace copy {
 
 namespace {
 
-using storage::chunked::format::GetTOCDigest;
+namespace format = storage::chunked::format;
+using format::GetTOCDigest;
+
+// Whether the annotation says what lies where in one compressed blob. Of its substitute that would be false,
+// and beside the substitute's own table of contents it would make the layer unreadable.
+bool describesOneBlob(std::string_view annotation) {
+  return annotation == format::kManifestChecksumKey || annotation == format::kManifestPositionKey ||
+         annotation == format::kTarSplitPositionKey || annotation == format::kEstargzTOCDigestKey;
+}
 
 bool equal(const BlobInfo& a, const BlobInfo& b) {
   return a.Digest == b.Digest && a.Size == b.Size && a.URLs == b.URLs && a.Annotations == b.Annotations &&
@@ -133,6 +141,9 @@ BlobInfo updatedBlobInfoFromReuse(const BlobInfo& source, const ReusedBlob& reus
       info.CompressionOperation = source.CompressionOperation;
     }
     if (!info.CompressionAlgorithm) info.CompressionAlgorithm = source.CompressionAlgorithm;
+  }
+  if (reused.Digest != source.Digest) {
+    std::erase_if(info.Annotations, [](const auto& a) { return describesOneBlob(a.first); });
   }
   for (const auto& [key, value] : reused.CompressionAnnotations) info.Annotations[key] = value;
   return info;

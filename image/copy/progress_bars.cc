@@ -171,12 +171,15 @@ void progressPool::draw() {
   for (size_t frame = 0;; ++frame) {
     std::unique_lock lock(mutex_);
     const bool last = changed_.wait_for(lock, kRefresh, [this] { return finished_; });
-    drawFrame(frame);
+    const std::string text = nextFrame(frame);
+    lock.unlock();
+    // Without the lock: a slow or stopped terminal holds up no layer. One that is gone stops no copy.
+    if (!text.empty()) static_cast<void>(terminal_->Write(text));
     if (last) return;
   }
 }
 
-void progressPool::drawFrame(size_t frame) {
+std::string progressPool::nextFrame(size_t frame) {
   winsize window{};
   if (ioctl(terminal_->Descriptor(), TIOCGWINSZ, &window)) window = {};
   const size_t columns = window.ws_col > 0 ? window.ws_col : 80,
@@ -196,7 +199,7 @@ void progressPool::drawFrame(size_t frame) {
   for (size_t i = 0; i < live; ++i) add(*bars_[i]);
   if (live < live_lines_) text += "\x1b[J";
   live_lines_ = live;
-  if (!text.empty()) static_cast<void>(terminal_->Write(text));  // a terminal that is gone stops no copy
+  return text;
 }
 
 }  // namespace copy

@@ -41,8 +41,8 @@ struct barState {
 
   // "%.1f / %.1f (skipped: %.1f = %.2f%%)" of the position, the total and what needed no fetching.
   std::string PartialStatistics() const;
-  // The line, without a line break: the bar in it shrinks so that the rest fits in the columns. `frame` counts
-  // redraws.
+  // The line, without a line break: the bar in it shrinks so that the rest fits in the columns. `frame`
+  // counts redraws.
   std::string Line(size_t frame, size_t columns) const;
 };
 
@@ -89,7 +89,7 @@ class progressPool {
  private:
   friend class progressBar;
   void draw();
-  void drawFrame(size_t frame);
+  std::string nextFrame(size_t frame);  // what the terminal must get
 
   FileWriter* terminal_;
   std::mutex mutex_;  // guards everything below and the states of the bars

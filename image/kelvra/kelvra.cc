@@ -10,7 +10,6 @@
 #include "base/regexp.h"
 #include "base/text.h"
 #include "image/docker/docker.h"
-#include "image/docker/policyconfiguration/policyconfiguration.h"
 #include "image/helpers/version.h"
 #include "image/kelvra/kubeconfig.h"
 #include "image/manifest/manifest.h"
@@ -30,16 +29,12 @@ class kelvraReference : public ImageReference {
   const ImageTransport& Transport() const override { return kelvra::Transport(); }
   std::string StringWithinTransport() const override { return reference::FamiliarString(name_); }
   std::optional<reference::Named> DockerReference() const override { return name_; }
+  // As for the same name in any registry.
   std::string PolicyConfigurationIdentity() const override {
-    const auto identity = docker::policyconfiguration::DockerReferenceIdentity(name_);
-    if (!identity || identity->empty()) {
-      Panic(fmt::format("Internal inconsistency: policyconfiguration.DockerReferenceIdentity returned {}, {}",
-                        Quote(identity.value_or("")), identity ? "<nil>" : identity.error().Message()));
-    }
-    return *identity;
+    return (*docker::NewReference(name_))->PolicyConfigurationIdentity();
   }
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
-    return docker::policyconfiguration::DockerReferenceNamespaces(name_);
+    return (*docker::NewReference(name_))->PolicyConfigurationNamespaces();
   }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;

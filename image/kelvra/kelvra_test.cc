@@ -31,6 +31,8 @@ TEST(Kelvra, References) {
     EXPECT_EQ(ref ? "" : ref.error().Message(), error);
     if (ref) {
       EXPECT_EQ((*ref)->StringWithinTransport(), text);
+      EXPECT_EQ((*ref)->PolicyConfigurationIdentity(), text);
+      EXPECT_EQ((*ref)->PolicyConfigurationNamespaces()[1], "r.test:5000/ns");
     }
   }
   EXPECT_FALSE(Transport().ParseReference("r.test/ns/app:v1@sha256:" + std::string(64, 'a')));

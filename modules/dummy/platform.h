@@ -143,8 +143,8 @@ struct rtnl_link_stats64 {
 
 struct net_device_ops {
   int (*ndo_init)(net_device* device);  // on registration
-  void (*ndo_uninit)(
-      net_device* device);  // after the last transmission, or when registration fails after ndo_init
+  // After the last transmission, or when registration fails after ndo_init.
+  void (*ndo_uninit)(net_device* device);
   netdev_tx_t (*ndo_start_xmit)(sk_buff* packet, net_device* device);  // owns the packet
   void (*ndo_set_rx_mode)(net_device* device);
   int (*ndo_set_mac_address)(net_device* device, void* socket_address);

@@ -181,7 +181,7 @@ TEST_F(ArchiveTest, HostileArchives) {
       {"a directory over a link", {{go_out("d")}, {"d/", "", 0700}, {"d/x", "fine"}}, nullptr, nullptr},
       {"a whiteout of the parent", {{"a/b/"}, {"a/b/.wh..."}}, "invalid whiteout", "Layer"},
       {"a whiteout of the directory", {{"a/"}, {"a/.wh."}}, "invalid whiteout", "Layer"},
-      {"a whiteout through a link", {{go_out("l")}, {"l/.wh.f"}}, "no such file", nullptr},
+      {"a whiteout through a link", {{go_out("l")}, {"l/.wh.f"}}, nullptr, "Layer"},
       {"an opaque marker through a link", {{go_out("l")}, {"l/.wh..wh..opq"}}, "", "Layer"},
       {"an owner that is cut to root", {{"f", "x", 0755, int64_t{1} << 32}}, "out of range", nullptr},
       {"an owner that is cut to none", {{"f", "x", 0755, 0xffffffff}}, "out of range", nullptr},
@@ -234,6 +234,12 @@ TEST_F(ArchiveTest, AppliesLayers) {
       {"data of aufs",
        {{".wh..wh.aufs"}, {".wh..wh.plnk/12", "linked"}, {"g => .wh..wh.plnk/12"}},
        "d d/old d/old/deep d/sub d/sub/x f g"},
+      {"... which an opaque root leaves alone",
+       {{".wh..wh.plnk/11", "other"},
+        {".wh..wh.plnk/12", "linked"},
+        {".wh..wh..opq"},
+        {"g => .wh..wh.plnk/12"}},
+       "g"},
   };
   for (const auto& [how, extract] : extractors()) {
     if (how.find("Layer") == how.npos) continue;
@@ -371,7 +377,7 @@ TEST_F(ArchiveTest, PacksWhatIsAskedFor) {
        "./ ./b/ ./link>a ./pipe ./top ./zlink>./top "},
       {"taken back in", {.ExcludePatterns = {"*", "!a/keep"}}, "a/keep/ a/keep/f "},
       {"some, once",
-       {.IncludeFiles = {"b", "a/keep", "b/x.txt"}, .ExcludePatterns = {"b"}},
+       {.IncludeFiles = {"b", "/a/keep/", "b/x.txt"}, .ExcludePatterns = {"b"}},
        "b/ a/keep/ a/keep/f b/x.txt "},
       {"renamed",
        {.IncludeFiles = {"a", "b"}, .RebaseNames = {{"a", "new"}, {"b", "/"}}},
@@ -435,7 +441,7 @@ TEST_F(ArchiveTest, AgreesWithOtherArchivers) {
   write("s/" + std::string(200, 'n'), "long name");
   write("s/big", std::string(3 << 20, 'b'));
   run("chown 70000:3000000 s/big; mkfifo s/fifo; mknod s/dev c 5 300; setcap cap_net_raw+ep s/big;"
-      "touch -d 2200-01-01 s/fifo; ln -s $(printf %0150d 7) s/longlink");
+      "touch -d 2200-01-01 s/fifo; ln -s $(printf %0150d 7) s/longlink; touch -h -d 1960-01-01 s/longlink");
   const auto wanted = Snapshot(in("s"));
   for (const char* program : {"tar --xattrs --xattrs-include='*'", "bsdtar --xattrs"}) {
     ASSERT_TRUE(AtomicWriteFile(in("ours.tar"), pack(in("s")), 0644));

@@ -4,9 +4,18 @@
 #include <mutex>
 #include <string>
 
+#include "base/log.h"
 #include "base/process.h"
 
 namespace storage::archive {
+
+Compression DetectCompression(std::string_view start) {
+  for (const Compression format :
+       {Compression::kBzip2, Compression::kGzip, Compression::kXz, Compression::kZstd}) {
+    if (start.size() < codec::Magic(format).size()) LogDebug("Len too short");
+  }
+  return codec::Detect(start);
+}
 
 std::string_view Extension(Compression compression) {
   constexpr std::string_view kExtensions[] = {"tar", "tar.bz2", "tar.gz", "tar.xz", "tar.zst"};

@@ -10,9 +10,10 @@
 
 namespace storage::archive {
 
-// Its numbers stand in the store's records. codec::Detect recognises a stream.
+// Its numbers stand in the store's records.
 using Compression = codec::Format;
-inline Compression DetectCompression(std::string_view start) { return codec::Detect(start); }
+// By the first bytes of a stream, of which there may be any number.
+Compression DetectCompression(std::string_view start);
 
 // "tar.gz" and so on; "" for an unknown value.
 std::string_view Extension(Compression compression);

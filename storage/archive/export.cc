@@ -20,17 +20,17 @@ std::pair<std::string, std::string> SplitPathDirEntry(const std::string& path) {
 
 namespace {
 
-void exportChange(TarAppender& appender, tar::ArchiveWriter& archive, const Fd& top,
-                  const std::string& directory, const Change& change, std::pair<std::string, Fd>& parent) {
+// A failure is logged here; the caller learns from it whether the stream has ended.
+Status exportChange(TarAppender& appender, tar::ArchiveWriter& archive, const Fd& top,
+                    const std::string& directory, const Change& change, std::pair<std::string, Fd>& parent) {
   const std::string name = change.Path.substr(change.Path.starts_with('/') ? 1 : 0);
   if (change.Kind == ChangeType::kDelete) {
     tar::Header marker;
     marker.Name = path::Join(path::Dir(name), std::string(kWhiteoutPrefix) + path::Base(name));
     marker.ModTime = Time::Now();
-    if (const Status written = archive.WriteHeader(marker); !written) {
-      LogDebug("Can't write whiteout header: {}", written.error());
-    }
-    return;
+    const Status written = archive.WriteHeader(marker);
+    if (!written) LogDebug("Can't write whiteout header: {}", written.error());
+    return written;
   }
   const std::string path = path::Join(directory, change.Path), parent_name = path::Dir(name);
   const Status added = [&]() -> Status {
@@ -40,6 +40,7 @@ void exportChange(TarAppender& appender, tar::ArchiveWriter& archive, const Fd& 
     return appender.AddFile(parent.second.Get(), path::Base(name), path, name);
   }();
   if (!added) LogDebug("Can't add file {} to tar: {}", path, added.error());
+  return added;
 }
 
 }  // namespace
@@ -55,8 +56,10 @@ std::unique_ptr<Reader> ExportChanges(const std::string& directory, std::vector<
                    TarAppender appender(archive, {.Mappings = mappings});
                    const Fd top = Open(directory, O_PATH | O_DIRECTORY).value_or(Fd());
                    std::pair<std::string, Fd> parent;
-                   for (const Change& change : changes)
-                     exportChange(appender, archive, top, directory, change, parent);
+                   for (const Change& change : changes) {
+                     const Status exported = exportChange(appender, archive, top, directory, change, parent);
+                     if (!exported && exported.error().Is(ErrClosedPipe)) break;  // nobody reads any more
+                   }
                    if (const Status closed = archive.Close(); !closed)
                      LogDebug("Can't close layer: {}", closed.error());
                    if (const Status closed = buffered->Close(); !closed) {

@@ -46,6 +46,16 @@ Result<bool> ConvertReadWithHandler(const tar::Header& header, const std::string
 
 // ---- What an entry's header is applied to ----
 
+namespace {
+
+// As it is, also before 1970; one that is not set leaves the file's as it is.
+timespec timeToTimespec(const Time& time) {
+  if (time.IsZero()) return {.tv_sec = 0, .tv_nsec = UTIME_OMIT};
+  return {.tv_sec = time.Unix(), .tv_nsec = time.Nanoseconds()};
+}
+
+}  // namespace
+
 // A file through its descriptor; everything else by its name in an open directory, since opening a device or
 // a FIFO has effects of its own.
 struct Extractor::Target {
@@ -340,8 +350,9 @@ Status Extractor::applyHeader(const Target& created, const tar::Header& header, 
     if (differs && !target.Chmod(mode)) return MakeSystemError(errno, "chmod", path);
   }
   if (header.Typeflag != tar::kHardLink || !is_link) {
-    timespec times[2];
-    system::ToTimespecs(std::max(header.AccessTime, header.ModTime), header.ModTime, times);
+    const Time accessed = std::max(header.AccessTime, header.ModTime);
+    timespec times[2] = {timeToTimespec(accessed), timeToTimespec(header.ModTime)};
+    if (!is_link) system::ToTimespecs(accessed, header.ModTime, times);
     if (!target.SetTimes(times)) return MakeSystemError(errno, "chtimes", path);
   }
   return applyAttributes(target, header, name);

@@ -10,6 +10,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
+#include "base/section.h"
 #include "base/text.h"
 #include "storage/archive/archive.h"
 #include "storage/archive/diff.h"
@@ -121,36 +122,43 @@ class LayerApplier {
     const std::string base = path::Base(name);
     if (base == kWhiteoutOpaqueDir) return clearDirectory(name);
     if (base.starts_with(kWhiteoutPrefix)) {
-      // The directory of a marker is there afterwards, as that of any entry.
+      // The directory of a marker is there afterwards, as that of any entry; where it cannot be, below a file
+      // or a link to nowhere, there is nothing to delete.
       const auto parent = extractor_.Enter(name);
-      if (!parent && parent.error().Errno() != ENOTDIR) return parent.error();
+      if (!parent && parent.error().Errno() != ENOTDIR && !IsNotExist(parent.error())) return parent.error();
       return extractor_.Remove(path::Join(path::Dir(name), TRY(DeletedName(name))));
     }
 
-    std::unique_ptr<Reader> stored;
     if (header.Typeflag == tar::kHardLink && path::Clean(header.Linkname).starts_with(kWhiteoutLinkDir)) {
       const auto target = link_targets_.find(path::Base(header.Linkname));
       if (target == link_targets_.end()) return Errorf("invalid aufs hardlink");
-      stored = TRY(OpenFile(path::Join(link_directory_->Path(), target->first)));
-      header = target->second;
+      SectionReader stored(link_content_, target->second.start, target->second.header.Size);
+      return create(name, target->second.header, stored);
     }
+    return create(name, std::move(header), content);
+  }
+
+  Status create(const std::string& name, tar::Header header, Reader& content) {
     TRY(remapIDs(mappings_, options_.ChownOpts, header));
-    TRY(extractor_.Create(name, header, stored ? *stored : content));
+    TRY(extractor_.Create(name, header, content));
     const Extractor::Place place = TRY(extractor_.Enter(name));
     unpacked_.insert(key(place.device, place.inode, place.name));
     return {};
   }
 
-  // Old layers of aufs keep the files that several names lead to in a directory of their own.
+  // Old layers of aufs keep the files that several names lead to in a directory of their own. Their content
+  // waits in one file, which has no name: the directory for temporary files may be the layer's own, where an
+  // opaque marker would remove it.
   Status keepLinkTarget(const tar::Header& header, Reader& content) {
-    const std::string name = path::Base(header.Name);
-    if (!link_directory_) {
-      link_directory_ = TRY(TemporaryDirectory::New("", "storageplnk"));
+    if (!link_content_) {
+      link_content_ =
+          std::make_shared<FileReader>(TRY(TemporaryFile::New("", "storageplnk")).TakeDescriptor());
     }
-    const auto file = TRY(CreateFile(path::Join(link_directory_->Path(), name), 0600));
-    TRY(Copy(*file, content));
-    TRY(file->Close());
-    link_targets_.insert_or_assign(name, header);
+    const int64_t start = TRY(link_content_->Size());
+    FileWriter file(TRY(Duplicate(link_content_->Descriptor())));
+    TRY(Copy(file, content));
+    TRY(file.Close());
+    link_targets_.insert_or_assign(path::Base(header.Name), LinkTarget{header, start});
     return {};
   }
 
@@ -194,8 +202,12 @@ class LayerApplier {
   const TarOptions& options_;
   const idtools::IDMappings mappings_;
   std::unordered_set<std::string> unpacked_;
-  std::optional<TemporaryDirectory> link_directory_;
-  std::map<std::string, tar::Header> link_targets_;
+  struct LinkTarget {
+    tar::Header header;
+    int64_t start;  // of its content
+  };
+  std::map<std::string, LinkTarget> link_targets_;
+  std::shared_ptr<FileReader> link_content_;
 };
 
 }  // namespace

@@ -285,7 +285,7 @@ class TreeArchiver {
       include_ = include;
       const auto rebase = options_.RebaseNames.find(include);
       rebase_ = rebase == options_.RebaseNames.end() ? "" : rebase->second;
-      const std::string name = path::Clean(include);
+      const std::string name = TRY(path::Relative("/", path::Join("/", include)));
       const std::string entry = path::Base(name);
       const Result<Fd> parent = OpenInRoot(top.Get(), path::Dir(name), O_PATH | O_DIRECTORY);
       if (parent) {

@@ -57,10 +57,11 @@ TEST(ChrootArchive, Extracts) {
   // On a mount point, and twice: nothing of the change of the root is left in either.
   ASSERT_TRUE(RemoveAll(root + "/a") && mount::MakePrivate(root));
   for (int i = 0; i < 2; ++i) {
-    StringReader layer(Archive({{"d/"}, {"d/x", "12345"}, {".wh.g"}, {".wh..wh.plnk/1", "y"}}));
+    StringReader layer(Archive({{"./"}, {"d/"}, {"d/x", "12345"}, {".wh.g"}, {".wh..wh.plnk/1", "y"}}));
     const auto size = ApplyUncompressedLayer(root, layer);
     ASSERT_TRUE(size) << size.error().Message();
     EXPECT_EQ(*size, 6);
+    EXPECT_EQ(system::Stat(root)->mtim.tv_sec, 1000000000);  // that of its entry, whatever was done in it
     EXPECT_EQ(left(), "/ /d /d/x /h ");
   }
   ASSERT_TRUE(mount::Unmount(root));

@@ -83,7 +83,7 @@ Status enterRoot(const std::string& path) {
     return {};
   }();
   if (!left) {
-    umount2(old.c_str(), MNT_DETACH);
+    if (umount2(old.c_str(), MNT_DETACH) == 0) rmdir(old.c_str());
     return left;
   }
   if (rmdir(old.c_str()) != 0 && errno != ENOENT) {
@@ -128,13 +128,10 @@ void applyLayer(int argc, char** argv) {
     archive::TarOptions options = TRY(json::Decode<archive::TarOptions>(json ? json : ""));
     if (rootless) options.InUserNS = true;
 
+    // The layer need not have a /tmp. What is kept here has no name, so the layer stays as its headers say.
+    setenv("TMPDIR", "/", 1);
     FileReader stream{Fd(STDIN_FILENO)};
-    int64_t size;
-    {
-      const TemporaryDirectory temporary = TRY(TemporaryDirectory::New("/", "temp-storage-extract"));
-      setenv("TMPDIR", temporary.Path().c_str(), 1);
-      size = TRY(archive::UnpackLayer("/", stream, options));
-    }
+    const int64_t size = TRY(archive::UnpackLayer("/", stream, options));
     const Status replied = WriteAll(STDOUT_FILENO, fmt::format("{{\"layerSize\":{}}}\n", size));
     if (!replied) return Errorf("unable to encode layerSize JSON: {}", Wrap(replied.error()));
     TRY(Drain(stream));

@@ -97,7 +97,7 @@ std::pair<unsigned long, std::string> ParseOptions(std::string_view options) {
 
 Result<bool> Mounted(const std::string& path) {
   struct statx info {};
-  if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &info) != 0) {
+  if (statx(AT_FDCWD, path.c_str(), AT_NO_AUTOMOUNT, STATX_BASIC_STATS, &info) != 0) {
     return MakeSystemError(errno, "statx", path);
   }
   if (info.stx_attributes_mask & STATX_ATTR_MOUNT_ROOT) {
@@ -152,8 +152,12 @@ Status unmount(const std::string& target, int flags) {
 
 Status RecursiveUnmount(const std::string& target) {
   std::vector<Info> mounts = TRY(GetMounts());
+  // The table has paths without links. The target itself may be one: what it leads to is not meant.
+  const std::string absolute = TRY(path::Absolute(target));
   char real[PATH_MAX];
-  const std::string top = realpath(target.c_str(), real) ? real : path::Clean(target);
+  const std::string top = realpath(path::Dir(absolute).c_str(), real)
+                              ? path::Join(std::string_view(real), path::Base(absolute))
+                              : absolute;
   std::stable_sort(mounts.begin(), mounts.end(),
                    [](const Info& a, const Info& b) { return a.mountpoint.size() > b.mountpoint.size(); });
   Status last;

@@ -41,8 +41,8 @@ Status unmount(const std::string& target, int flags);
 // last.
 Status RecursiveUnmount(const std::string& target);
 
-// Whether something is mounted at exactly this path. Asks the kernel about the path, so it works without
-// /proc.
+// Whether something is mounted at exactly this path, or at what it links to, as the calls that mount see it.
+// Asks the kernel about the path, so it works without /proc.
 Result<bool> Mounted(const std::string& path);
 
 struct Info {

@@ -78,9 +78,13 @@ TEST_F(StorageSystem, RemovesTreesWithMounts) {
   EXPECT_TRUE(*mount::Mounted(in("ab")));
   EXPECT_TRUE(mount::Unmount(in("ab")) && mount::Unmount(in("ab")));  // the second finds no mount
 
-  ASSERT_TRUE(mount::MakePrivate(in("home")));
+  // One mount, by whatever name, and a link's own name has none below it.
+  ASSERT_EQ(symlink("home", in("link").c_str()), 0);
+  ASSERT_TRUE(mount::MakePrivate(in("home")) && mount::MakePrivate(in("link")));
+  EXPECT_TRUE(mount::RecursiveUnmount(in("link")));
   EXPECT_TRUE(*mount::Mounted(in("home")));
   EXPECT_TRUE(mount::Unmount(in("home")));
+  EXPECT_FALSE(*mount::Mounted(in("home")));
 }
 
 TEST(IdTools, Translates) {

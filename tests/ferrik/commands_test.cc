@@ -6,7 +6,7 @@
 
 #include "base/http_server_testing.h"
 #include "base/text.h"
-#include "tests/ferrik/ferrik.h"
+#include "tests/ferrik/dialogue.h"
 
 namespace {
 
@@ -31,6 +31,15 @@ TEST(Commands, CompleteInBash) {
         FERRIK, c.words);
     EXPECT_EQ(ferrik.home.Run(script), std::string(c.want) + "\n") << c.words;
   }
+}
+
+// Line ends are kept, what could drive the terminal is not.
+TEST(Commands, SpeakToPeopleOnATerminal) {
+  const Ferrik ferrik;
+  Dialogue dialogue(ferrik, {"\x1b[2J"});
+  dialogue.Await(
+      "fatal: Unrecognized command `ferrik \\x1b[2J`\r\nTry 'ferrik --help' for more information\r\n");
+  EXPECT_FALSE(dialogue.Program().Wait());
 }
 
 // "ferrik ... | head": ends as other programs do, without a word.

@@ -26,8 +26,14 @@ class ociArchiveTransport : public ImageTransport {
 
 class ociArchiveReference : public ImageReference {
  public:
-  ociArchiveReference(std::string file, std::string resolved_file, std::string image)
-      : file_(std::move(file)), resolved_file_(std::move(resolved_file)), image_(std::move(image)) {}
+  // `being_replaced`: as a destination knows itself. The archive that is there will be gone when it is done, so
+  // nothing may be found in it.
+  ociArchiveReference(std::string file, std::string resolved_file, std::string image,
+                      bool being_replaced = false)
+      : file_(std::move(file)),
+        resolved_file_(std::move(resolved_file)),
+        image_(std::move(image)),
+        being_replaced_(being_replaced) {}
 
   const ImageTransport& Transport() const override { return archive::Transport(); }
   std::string StringWithinTransport() const override { return file_ + ":" + image_; }
@@ -53,6 +59,7 @@ class ociArchiveReference : public ImageReference {
   const std::string file_;           // as the user typed it
   const std::string resolved_file_;  // the same file, explicitly
   const std::string image_;
+  const bool being_replaced_;
 };
 
 // ---- The temporary layout ----
@@ -131,6 +138,7 @@ class ociArchiveImageSource : public ImageSource {
 
 Result<std::unique_ptr<ImageSource>> ociArchiveReference::NewImageSource(const Context& ctx,
                                                                          const SystemContext& sys) const {
+  if (being_replaced_) return Errorf("the archive {} is being replaced", Quote(resolved_file_));
   TemporaryLayout layout = TRY(createUntarTempDir(sys, *this), "creating temp directory");
   auto source = layout.reference->NewImageSource(ctx, sys);
   if (!source) {
@@ -195,7 +203,7 @@ Result<std::unique_ptr<ImageDestination>> ociArchiveReference::NewImageDestinati
   auto destination = layout.reference->NewImageDestination(ctx, sys);
   if (!destination) return afterCleanUp(layout, destination.error());
   return std::make_unique<ociArchiveImageDestination>(
-      std::static_pointer_cast<const ociArchiveReference>(shared_from_this()), std::move(layout),
+      std::make_shared<ociArchiveReference>(file_, resolved_file_, image_, true), std::move(layout),
       std::move(*destination));
 }
 
