@@ -87,6 +87,7 @@ Result<std::unique_ptr<AtomicFileWriter>> indexWithout(const Files& files, const
 }  // namespace
 
 Status DeleteImage(const Files& files, const std::string& image) {
+  const Fd lock = TRY(files.LockIndex());
   const manifest::ImageIndex index = TRY(files.ReadIndex());
   const Entry entry = TRY(ChooseEntry(index, image));
   std::vector<manifest::Descriptor> other_entries = *index.Manifests;

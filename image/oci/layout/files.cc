@@ -1,5 +1,7 @@
 #include "image/oci/layout/files.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <cstdlib>
@@ -54,6 +56,13 @@ Result<std::unique_ptr<FileReader>> Files::OpenBlob(const digest::Digest& digest
 
 Result<std::string> Files::ReadManifest(const digest::Digest& digest) const {
   return ReadAtMost(*TRY(OpenBlob(digest)), limits::kManifest);
+}
+
+Result<Fd> Files::LockIndex() const {
+  Fd directory = TRY(Open(directory_, O_RDONLY | O_DIRECTORY));
+  while (flock(directory.Get(), LOCK_EX) != 0 && errno == EINTR) {
+  }
+  return directory;
 }
 
 Result<std::unique_ptr<AtomicFileWriter>> Files::PrepareIndex(std::string_view text) const {

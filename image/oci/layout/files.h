@@ -36,6 +36,10 @@ class Files {
   Result<std::unique_ptr<FileReader>> OpenBlob(const digest::Digest& digest) const;
   Result<std::string> ReadManifest(const digest::Digest& digest) const;
 
+  // Held from reading the index to replacing it, or what another process adds in between is lost. File
+  // systems without locks do without.
+  Result<Fd> LockIndex() const;
+
   // A new index, which takes the place of the old one when it is committed. That stays where a symbolic link
   // leads, and keeps its mode.
   Result<std::unique_ptr<AtomicFileWriter>> PrepareIndex(std::string_view text) const;

@@ -179,14 +179,16 @@ void addManifest(manifest::ImageIndex& index, manifest::Descriptor entry) {
   index.Manifests->push_back(std::move(entry));
 }
 
+Result<manifest::ImageIndex> presentOrNewIndex(const Files& files) {
+  const Status present = Exists(files.IndexPath());
+  if (!present && IsNotExist(present.error())) return manifest::ImageIndex{.SchemaVersion = 2};
+  return files.ReadIndex();
+}
+
 class ociImageDestination : public ImageDestination {
  public:
-  ociImageDestination(Properties properties, std::shared_ptr<const ociReference> ref, Files files,
-                      manifest::ImageIndex index)
-      : ImageDestination(std::move(properties)),
-        ref_(std::move(ref)),
-        files_(std::move(files)),
-        index_(std::move(index)) {}
+  ociImageDestination(Properties properties, std::shared_ptr<const ociReference> ref, Files files)
+      : ImageDestination(std::move(properties)), ref_(std::move(ref)), files_(std::move(files)) {}
   ImageReferencePtr Reference() const override { return ref_; }
 
   Result<UploadedBlob> PutBlobWithOptions(const Context&, Reader& stream, const BlobInfo& info,
@@ -212,13 +214,17 @@ class ociImageDestination : public ImageDestination {
     entry.Digest = digest;
     entry.Size = static_cast<int64_t>(manifest.size());
     if (!ref_->Image().empty()) entry.Annotations[kImageNameAnnotation] = ref_->Image();
-    addManifest(index_, std::move(entry));
+    entries_.push_back(std::move(entry));
     return {};
   }
 
+  // The index may have got other images since this one was begun.
   Status Commit(const Context&, UnparsedImage&) override {
+    const Fd lock = TRY(files_.LockIndex());
+    manifest::ImageIndex index = TRY(presentOrNewIndex(files_));
+    for (const auto& entry : entries_) addManifest(index, entry);
     TRY(AtomicWriteFile(path::Join(files_.Directory(), "oci-layout"), json::Encode(LayoutVersion()), 0644));
-    return TRY(files_.PrepareIndex(json::Encode(index_)))->Commit();
+    return TRY(files_.PrepareIndex(json::Encode(index)))->Commit();
   }
 
  private:
@@ -230,7 +236,7 @@ class ociImageDestination : public ImageDestination {
 
   const std::shared_ptr<const ociReference> ref_;
   const Files files_;
-  manifest::ImageIndex index_;  // written by Commit
+  std::vector<manifest::Descriptor> entries_;  // for the index
 };
 
 // ---- Opening ----
@@ -254,10 +260,7 @@ Result<std::unique_ptr<ImageSource>> ociReference::NewImageSource(const Context&
 Result<std::unique_ptr<ImageDestination>> ociReference::NewImageDestination(const Context&,
                                                                             const SystemContext& sys) const {
   Files files = FilesFor(sys);
-  manifest::ImageIndex index{.SchemaVersion = 2};
-  if (const Status present = Exists(files.IndexPath()); present || !IsNotExist(present.error())) {
-    index = TRY(files.ReadIndex());
-  }
+  TRY(presentOrNewIndex(files));  // a broken one is reported before anything is copied
   TRY(ensureDirectory(directory_));
   TRY(ensureDirectory(path::Join(directory_, "blobs")));
 
@@ -270,7 +273,7 @@ Result<std::unique_ptr<ImageDestination>> ociReference::NewImageDestination(cons
   properties.NoSignatures = "Pushing signatures for OCI images is not supported";
   return std::make_unique<ociImageDestination>(
       std::move(properties), std::static_pointer_cast<const ociReference>(shared_from_this()),
-      std::move(files), std::move(index));
+      std::move(files));
 }
 
 Result<ImageReferencePtr> newReference(const std::string& directory, const std::string& image,

@@ -2,8 +2,9 @@
 // manifests are files named by their digest; "index.json" lists the images, told apart by a name in their
 // annotations.
 //
-// Images share blobs, so deleting one removes only what no other image of the layout uses. Several writers of
-// one layout do not wait for each other: the last Commit wins.
+// Images share blobs, so deleting one removes only what no other image of the layout uses. Several processes
+// may write images to one layout at once: each adds its own to the index. Deleting while another one writes
+// may take a blob that the new image was going to share.
 #pragma once
 
 #include <string>

@@ -95,6 +95,15 @@ TEST_F(LayoutTest, NamesMove) {
   EXPECT_EQ(Entries(), "b=one a=two c=one =one");
 }
 
+TEST_F(LayoutTest, KeepsWhatOthersAddMeanwhile) {
+  const TestImage one = Image("one", {"layer"}), two = Image("two", {"layer"});
+  const auto slow = Reference("a")->NewImageDestination({}, {});
+  ASSERT_TRUE(Write("b", two));
+  ASSERT_TRUE((*slow)->PutManifest({}, one.manifest, {}));
+  ASSERT_TRUE((*slow)->Commit({}, image_testing::NoImage()));
+  EXPECT_EQ(Entries(), "b=two a=one");
+}
+
 TEST_F(LayoutTest, EmptyCommit) {
   const auto destination = Reference("")->NewImageDestination({}, {});
   ASSERT_TRUE((*destination)->Commit({}, image_testing::NoImage()));
