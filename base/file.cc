@@ -62,11 +62,11 @@ Result<DescriptorPipe> MakeDescriptorPipe() {
   return DescriptorPipe{Fd(ends[0]), Fd(ends[1])};
 }
 
-Status WriteAll(int fd, std::string_view data) {
+Status WriteAll(int fd, std::string_view data, const std::string& path) {
   while (!data.empty()) {
     const ssize_t n = write(fd, data.data(), data.size());
     if (n < 0 && errno == EINTR) continue;
-    if (n < 0) return MakeSystemError(errno, "write");
+    if (n < 0) return MakeSystemError(errno, "write", path);
     data.remove_prefix(static_cast<size_t>(n));
   }
   return {};

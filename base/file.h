@@ -63,8 +63,8 @@ struct DescriptorPipe {
 };
 Result<DescriptorPipe> MakeDescriptorPipe();
 
-// All of `data`, whatever the size of a single write; the error has the operation "write" and no path.
-Status WriteAll(int fd, std::string_view data);
+// All of `data`, whatever the size of a single write; the error names the path where one is given.
+Status WriteAll(int fd, std::string_view data, const std::string& path = "");
 
 // ---- Readers and writers ----
 

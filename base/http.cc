@@ -450,9 +450,16 @@ Error fail(Failure kind, std::string text, std::vector<Error> causes = {}) {
   return Error::Of(TransferFailure{kind, std::move(text)}, std::move(causes));
 }
 
+// The proxy in "Failed to connect to 127.0.0.1 port 3128 after 0 ms: ...": whoever reads the error sees only
+// the address behind it, and the proxy comes from an environment that may not be his.
+std::string proxyIn(std::string_view text) {
+  const std::string_view address = Cut(Cut(text, "connect to ").after, " after ").before;
+  return fmt::format("the proxy{}{}", address.empty() ? "" : " ", address);
+}
+
 // The library reports a broken connection under one code, whatever broke it; under TLS only its text tells
 // more.
-Error transferError(CURLcode code, std::string text, int number) {
+Error transferError(CURLcode code, std::string text, int number, bool through_proxy) {
   if (text.empty()) text = curl_easy_strerror(code);
   const auto says = [&text](std::string_view part) { return text.find(part) != text.npos; };
   const auto ended = [&text] {
@@ -484,7 +491,9 @@ Error transferError(CURLcode code, std::string text, int number) {
     case CURLE_COULDNT_RESOLVE_PROXY:
       if (number == 0 || code != CURLE_COULDNT_CONNECT) return fail(Failure::kConnect, text);
       return fail(number == ETIMEDOUT ? Failure::kTimeout : Failure::kConnect,
-                  "could not connect: " + ErrnoText(number), {MakeSystemError(number)});
+                  fmt::format("could not connect{}: {}", through_proxy ? " to " + proxyIn(text) : "",
+                              ErrnoText(number)),
+                  {MakeSystemError(number)});
     case CURLE_PEER_FAILED_VERIFICATION:
     case CURLE_SSL_CERTPROBLEM:
     case CURLE_SSL_CIPHER:
@@ -638,6 +647,7 @@ class Transfer : public Body {
   std::optional<std::stop_callback<Wake>> wake_;
   curl_slist* lines_ = nullptr;
   char error_text_[CURL_ERROR_SIZE] = "";
+  bool through_proxy_ = false;
   std::vector<Error> failed_;  // none or one
 
   // The request.
@@ -705,8 +715,9 @@ void Transfer::prepare(const Options& options) {
                             : options.version == Version::k2 ? CURL_HTTP_VERSION_2TLS
                                                              : CURL_HTTP_VERSION_2_PRIOR_KNOWLEDGE);
   if (!options.unix_socket.empty()) set(CURLOPT_UNIX_SOCKET_PATH, options.unix_socket.c_str());
-  set(CURLOPT_PROXY,
-      options.proxy && options.unix_socket.empty() ? options.proxy(request_->url).c_str() : "");
+  const std::string proxy = options.proxy && options.unix_socket.empty() ? options.proxy(request_->url) : "";
+  through_proxy_ = !proxy.empty();
+  set(CURLOPT_PROXY, proxy.c_str());
   set(CURLOPT_NOPROXY, "");
 
   Url url = request_->url;
@@ -873,9 +884,9 @@ Status Transfer::finish(CURLcode code) {
   if (!source_failed_.empty()) {
     failed_.push_back(source_failed_[0]);
   } else if (code != CURLE_OK) {
-    failed_.push_back(transferError(code, error_text_, static_cast<int>(number)));
+    failed_.push_back(transferError(code, error_text_, static_cast<int>(number), through_proxy_));
   } else if (!answered_) {
-    failed_.push_back(transferError(CURLE_GOT_NOTHING, error_text_, 0));
+    failed_.push_back(transferError(CURLE_GOT_NOTHING, error_text_, 0, through_proxy_));
   } else {
     return {};
   }

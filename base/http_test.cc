@@ -535,6 +535,13 @@ TEST(Http, ChoosesProxies) {
   Client client(options);
   EXPECT_EQ(*get(client, *Url::Parse("http://far.test/x")), "fetched");
   EXPECT_EQ(proxy.Requests()[0].headers.Get("Proxy-Authorization"), "Basic " + Base64("me:pw"));
+
+  // An error names the proxy, without its password.
+  options.proxy = [](const Url&) { return "http://me:pw@127.0.0.1:1"; };
+  const auto refused = Client(options).Send({}, {.url = *Url::Parse("http://far.test/x")});
+  EXPECT_TRUE(refused.error().Message().ends_with(
+      "could not connect to the proxy 127.0.0.1 port 1: connection refused"))
+      << refused.error().Message();
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "base/process.h"
 #include "base/reexec.h"
 #include "cmd/ferrik/app.h"
+#include "cmd/ferrik/interruption.h"
 #include "image/alltransports/alltransports.h"
 #include "mirkal/setup.h"
 #include "storage/chrootarchive/chrootarchive.h"
@@ -59,5 +60,6 @@ int main(int argc, char** argv) {
     std::raise(SIGPIPE);
   }
   logging::Log(logging::Level::kFatal, "{}", status.error());
+  ferrik::DieIfInterrupted();
   return ferrik::isNotFoundImageError(status.error()) ? 2 : 1;
 }

@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "cmd/ferrik/interruption.h"
 #include "common/password/password.h"
 #include "image/alltransports/alltransports.h"
 #include "image/docker/errors.h"
@@ -33,7 +34,8 @@ Result<std::unique_ptr<signature::PolicyContext>> globalOptions::getPolicyContex
 }
 
 Context globalOptions::commandTimeoutContext() const {
-  return commandTimeout.count() > 0 ? Context().WithTimeout(commandTimeout) : Context();
+  const Context ctx = InterruptibleContext();
+  return commandTimeout.count() > 0 ? ctx.WithTimeout(commandTimeout) : ctx;
 }
 
 SystemContext globalOptions::newSystemContext() const {

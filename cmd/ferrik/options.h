@@ -33,7 +33,7 @@ struct globalOptions {
   Result<std::unique_ptr<signature::PolicyContext>> getPolicyContext() const;
   // What every access starts from, without anything of one image side.
   SystemContext newSystemContext() const;
-  // What a command runs under: ends after --command-timeout.
+  // What a command runs under: ends after --command-timeout, and when the program is told to stop.
   Context commandTimeoutContext() const;
 };
 

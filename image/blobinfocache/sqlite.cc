@@ -1,6 +1,7 @@
 // Every operation is one exclusive transaction, reads included, so that processes that share the file never
 // see half of a record. Inside this process a mutex in front of the one connection does the waiting: SQLite
-// itself can only sleep and try again.
+// itself can only sleep and try again. A commit that changes something costs several syncs of the disk, so
+// what is known already is not written again.
 #include <sqlite3.h>
 
 #include <mutex>
@@ -228,7 +229,7 @@ Status recordCompressorData(Database& db, const digest::Digest& any, const Diges
     TRY(db.Execute("DELETE FROM DigestCompressors WHERE digest = ?", any),
         "deleting compressor for digest {}", quoted);
     TRY(delete_variant());
-  } else {
+  } else if (!previous || changed) {
     TRY(db.Execute("INSERT OR REPLACE INTO DigestCompressors(digest, compressor) VALUES (?, ?)", any, base),
         "recording compressor {} for {}", Quote(base), quoted);
   }
@@ -321,7 +322,8 @@ class SqliteCache : public BlobInfoCache {
   void RecordDigestUncompressedPair(const digest::Digest& any, const digest::Digest& uncompressed) override {
     record([&](Database& db) -> Status {
       const auto previous = TRY(queryDigest(db, kSelectUncompressed, any));
-      if (previous && *previous != uncompressed) {
+      if (previous == uncompressed) return {};
+      if (previous) {
         LogWarning("Uncompressed digest for blob {} previously recorded as {}, now {}", any, *previous,
                    uncompressed);
       }
@@ -340,7 +342,8 @@ class SqliteCache : public BlobInfoCache {
   void RecordTOCUncompressedPair(const digest::Digest& toc, const digest::Digest& uncompressed) override {
     record([&](Database& db) -> Status {
       const auto previous = TRY(queryDigest(db, kSelectUncompressedOfTOC, toc));
-      if (previous && *previous != uncompressed) {
+      if (previous == uncompressed) return {};
+      if (previous) {
         LogWarning("Uncompressed digest for blob with TOC {} previously recorded as {}, now {}",
                    Quote(toc.String()), Quote(previous->String()), Quote(uncompressed.String()));
       }

@@ -42,7 +42,8 @@ Result<std::unique_ptr<Reader>> ComputeBlobInfo(const SystemContext& sys, Reader
   auto file = std::make_shared<TemporaryFile>(
       TRY(CreateBigFileTemp(sys.BigFilesTemporaryDir, "stream-blob"), "creating temporary on-disk layer"));
   Digester digester = DigestIfCanonicalUnknown(stream, info);
-  FunctionWriter writer([&](std::string_view data) { return WriteAll(file->Descriptor(), data); });
+  FunctionWriter writer(
+      [&](std::string_view data) { return WriteAll(file->Descriptor(), data, file->Path()); });
   const int64_t size = TRY(Copy(writer, digester), "writing to temporary on-disk layer");
   if (lseek(file->Descriptor(), 0, SEEK_SET) < 0) {
     return Errorf("rewinding temporary on-disk layer: {}",
@@ -62,7 +63,7 @@ Result<UploadedBlob> StoreBlobFile(Reader& stream, const BlobInfo& info, const s
   int64_t size = 0, written_out = 0;
   std::string buffer(kCopyBuffer, '\0');
   while (const size_t got = TRY(digester.Read(buffer))) {
-    TRY(WriteAll(fd, {buffer.data(), got}));
+    TRY(WriteAll(fd, {buffer.data(), got}, file.Path()));
     size += static_cast<int64_t>(got);
     if (!temporary && size - written_out >= kWriteOut) {
       // Only starts the writing, so that little is left for the sync at the end. A mere hint: failure is

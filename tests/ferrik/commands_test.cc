@@ -1,4 +1,10 @@
 // What all commands have in common.
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <future>
+
+#include "base/http_server_testing.h"
 #include "base/text.h"
 #include "tests/ferrik/dialogue.h"
 
@@ -49,6 +55,29 @@ TEST(Commands, EndWithTheirReader) {
   ASSERT_FALSE(ended);
   EXPECT_EQ(ended.error().Message(), "signal: broken pipe");
   EXPECT_EQ(ReadFile(errors.Path(), 1000).value(), "");
+}
+
+// Stopped in the middle of a copy, it dies of the signal, and big temporary files do not stay behind.
+TEST(Commands, CleanUpWhenStopped) {
+  const Ferrik ferrik;
+  http::TestServer registry;
+  std::promise<void> asked;
+  registry.On("GET /v2/", [&](const http::TestRequest&) -> http::TestAnswer {
+    asked.set_value();
+    return {.body = "{}", .cut = 0, .then = http::Then::kStall};
+  });
+  ferrik.home.Run("mkdir temporary");
+  Process copy =
+      Process::Start(ferrik.Command({"--tmpdir=temporary", "copy", "--src-tls-verify=false",
+                                     "docker://" + registry.Host() + "/app", "oci-archive:app.tar"}))
+          .value();
+  asked.get_future().wait();
+  EXPECT_THAT(ferrik.home.Run("ls temporary"), testing::StartsWith("container_images_oci"));
+  ASSERT_TRUE(copy.Signal(SIGTERM));
+  const Status ended = copy.Wait(Context().WithTimeout(std::chrono::seconds(30)));
+  ASSERT_FALSE(ended);
+  EXPECT_EQ(ended.error().Message(), "signal: terminated");
+  EXPECT_EQ(ferrik.home.Run("ls temporary"), "");
 }
 
 }  // namespace
