@@ -107,7 +107,12 @@ class GzipDecoder : public Decoder {
     state_.avail_in = static_cast<uint32_t>(input.size());
     state_.next_out = reinterpret_cast<uint8_t*>(room.data());
     state_.avail_out = static_cast<uint32_t>(room.size());
-    const int result = isal_inflate(&state_);
+    int result = ISAL_DECOMP_OK;
+    if (in_header_) result = isal_read_gzip_header(&state_, &header_);
+    if (result == ISAL_DECOMP_OK) {
+      in_header_ = false;
+      result = isal_inflate(&state_);
+    }
     take(input, output, state_.avail_in, state_.avail_out + beyond);
     switch (result) {
       case ISAL_DECOMP_OK:
@@ -130,9 +135,14 @@ class GzipDecoder : public Decoder {
  private:
   void begin() {
     isal_inflate_init(&state_);
-    state_.crc_flag = ISAL_GZIP;
+    state_.crc_flag = ISAL_GZIP_NO_HDR_VER;
+    isal_gzip_header_init(&header_);
+    in_header_ = true;
   }
   inflate_state state_;
+  // Read apart from the data: isal_inflate loses the header's own checksum when the header comes in pieces.
+  isal_gzip_header header_;
+  bool in_header_ = true;
 };
 
 class Bzip2Decoder : public Decoder {

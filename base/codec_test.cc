@@ -82,6 +82,15 @@ TEST(Codec, ReadsWhatToolsWrite) {
   }
 }
 
+// All that a header can hold, with a checksum of its own.
+TEST(Codec, ReadsLongGzipHeaders) {
+  const std::string stream = *FromBase64("H4sIHgAAAAAAAwUAZXh0cmFuYW1lAGNvbW1lbnQAA6XLSM3JyQcAhqYQNgUAAAA=");
+  for (const size_t step : {1, 2, 7, 100}) {
+    const auto plain = Plain(Format::kGzip, stream + stream, step);
+    EXPECT_EQ(plain ? *plain : plain.error().Message(), "hellohello");
+  }
+}
+
 template <class MakeWriter>
 std::string Compress(std::string_view data, size_t step, const MakeWriter& make) {
   StringWriter out;

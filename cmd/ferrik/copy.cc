@@ -13,16 +13,8 @@ namespace ferrik {
 
 namespace {
 
-struct copyOptions {
-  explicit copyOptions(const globalOptions& g)
-      : global(g), srcImage(g, shared, &deprecatedTLSVerify), destImage(g, shared, &deprecatedTLSVerify) {}
-
-  const globalOptions& global;
-  sharedImageOptions shared;
-  deprecatedTLSVerifyOption deprecatedTLSVerify;
-  imageOptions srcImage;
-  imageDestOptions destImage;
-  retry::Options retryOpts;
+struct copyOptions : twoImageOptions {
+  using twoImageOptions::twoImageOptions;
   std::vector<std::string> additionalTags;
   bool removeSignatures = false;
   signingOptions signing;
@@ -155,11 +147,7 @@ CommandPtr copyCmd(const globalOptions& global) {
   };
 
   commandline::FlagSet& flags = command->flags;
-  flags.Merge(opts->shared.Flags());
-  flags.Merge(opts->deprecatedTLSVerify.Flags());
-  flags.Merge(opts->srcImage.imageFlags("src-", "screds"));
-  flags.Merge(opts->destImage.imageDestFlags("dest-", "dcreds"));
-  flags.Merge(retryFlags(opts->retryOpts));
+  flags.Merge(opts->Flags());
   flags.AddList("additional-tag", &opts->additionalTags, "additional tags (supports docker-archive)");
   flags.Add("quiet", &opts->quiet, "Suppress output information when copying images").Short('q');
   flags.Add("all", &opts->all, "Copy all images if SOURCE-IMAGE is a list").Short('a');

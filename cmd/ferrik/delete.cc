@@ -7,13 +7,8 @@ namespace ferrik {
 
 namespace {
 
-struct deleteOptions {
-  explicit deleteOptions(const globalOptions& g) : global(g), image(g, shared, nullptr) {}
-  const globalOptions& global;
-  sharedImageOptions shared;
-  imageOptions image;
-  retry::Options retryOpts;
-
+struct deleteOptions : oneImageOptions {
+  using oneImageOptions::oneImageOptions;
   Status run(const commandline::Arguments& arguments) const {
     if (arguments.size() != 1) return Errorf("Usage: delete imageReference");
     const auto reference =
@@ -42,9 +37,7 @@ CommandPtr deleteCmd(const globalOptions& global) {
   command->run = [opts](const commandline::Command&, const commandline::Arguments& arguments, Writer&) {
     return opts->run(arguments);
   };
-  command->flags.Merge(opts->shared.Flags());
-  command->flags.Merge(opts->image.imageFlags("", ""));
-  command->flags.Merge(retryFlags(opts->retryOpts));
+  command->flags.Merge(opts->Flags());
   return command;
 }
 

@@ -92,12 +92,8 @@ Output summary(ImageInspectInfo info) {
   return output;
 }
 
-struct inspectOptions {
-  explicit inspectOptions(const globalOptions& g) : global(g), image(g, shared, nullptr) {}
-  const globalOptions& global;
-  sharedImageOptions shared;
-  imageOptions image;
-  retry::Options retryOpts;
+struct inspectOptions : oneImageOptions {
+  using oneImageOptions::oneImageOptions;
   std::string format;
   bool raw = false, config = false, doNotListTags = false;
 
@@ -210,9 +206,7 @@ CommandPtr inspectCmd(const globalOptions& global) {
   command->run = [opts](const commandline::Command&, const commandline::Arguments& arguments, Writer& out) {
     return opts->run(arguments, out);
   };
-  command->flags.Merge(opts->shared.Flags());
-  command->flags.Merge(opts->image.imageFlags("", ""));
-  command->flags.Merge(retryFlags(opts->retryOpts));
+  command->flags.Merge(opts->Flags());
   command->flags.Add("raw", &opts->raw, "output raw manifest or configuration");
   command->flags.Add("config", &opts->config, "output configuration");
   command->flags.Add("format", &opts->format, "Format the output with the given `TEMPLATE`").Short('f');

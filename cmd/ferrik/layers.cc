@@ -18,13 +18,8 @@ struct blobDigest {
   bool isConfig = false;
 };
 
-struct layersOptions {
-  explicit layersOptions(const globalOptions& g) : global(g), image(g, shared, nullptr) {}
-  const globalOptions& global;
-  sharedImageOptions shared;
-  imageOptions image;
-  retry::Options retryOpts;
-
+struct layersOptions : oneImageOptions {
+  using oneImageOptions::oneImageOptions;
   Status run(const commandline::Arguments& arguments) const;
 
  private:
@@ -109,9 +104,7 @@ CommandPtr layersCmd(const globalOptions& global) {
   command->run = [opts](const commandline::Command&, const commandline::Arguments& arguments, Writer&) {
     return opts->run(arguments);
   };
-  command->flags.Merge(opts->shared.Flags());
-  command->flags.Merge(opts->image.imageFlags("", ""));
-  command->flags.Merge(retryFlags(opts->retryOpts));
+  command->flags.Merge(opts->Flags());
   return command;
 }
 

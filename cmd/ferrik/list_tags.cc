@@ -23,13 +23,8 @@ struct tagListOutput {
   }
 };
 
-struct tagsOptions {
-  explicit tagsOptions(const globalOptions& g) : global(g), image(g, shared, nullptr) {}
-  const globalOptions& global;
-  sharedImageOptions shared;
-  imageOptions image;
-  retry::Options retryOpts;
-
+struct tagsOptions : oneImageOptions {
+  using oneImageOptions::oneImageOptions;
   Status run(const commandline::Arguments& arguments, Writer& out) const;
 };
 

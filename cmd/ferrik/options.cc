@@ -128,6 +128,31 @@ FlagSet retryFlags(retry::Options& options) {
   return flags;
 }
 
+FlagSet oneImageOptions::Flags() {
+  FlagSet flags = shared.Flags();
+  flags.Merge(image.imageFlags("", ""));
+  flags.Merge(retryFlags(retryOpts));
+  return flags;
+}
+
+FlagSet twoImageOptions::Flags() {
+  FlagSet flags = shared.Flags();
+  flags.Merge(deprecatedTLSVerify.Flags());
+  flags.Merge(srcImage.imageFlags("src-", "screds"));
+  flags.Merge(destImage.imageDestFlags("dest-", "dcreds"));
+  flags.Merge(retryFlags(retryOpts));
+  return flags;
+}
+
+FlagSet twoImageOptions::RegistryFlags() {
+  FlagSet flags = shared.Flags();
+  flags.Merge(deprecatedTLSVerify.Flags());
+  flags.Merge(srcImage.dockerImageFlags("src-", "screds"));
+  flags.Merge(destImage.dockerImageFlags("dest-", "dcreds"));
+  flags.Merge(retryFlags(retryOpts));
+  return flags;
+}
+
 Result<SystemContext> imageOptions::newSystemContext() const {
   SystemContext sys = global.newSystemContext();
   sys.DockerCertPath = dockerCertPath;

@@ -87,6 +87,33 @@ struct imageDestOptions : imageOptions {
 
 commandline::FlagSet retryFlags(retry::Options& options);
 
+// What every command on one image has.
+struct oneImageOptions {
+  explicit oneImageOptions(const globalOptions& g) : global(g), image(g, shared, nullptr) {}
+  const globalOptions& global;
+  sharedImageOptions shared;
+  imageOptions image;
+  retry::Options retryOpts;
+
+  commandline::FlagSet Flags();
+};
+
+// What every command has that copies from one side to the other.
+struct twoImageOptions {
+  explicit twoImageOptions(const globalOptions& g)
+      : global(g), srcImage(g, shared, &deprecatedTLSVerify), destImage(g, shared, &deprecatedTLSVerify) {}
+  const globalOptions& global;
+  sharedImageOptions shared;
+  deprecatedTLSVerifyOption deprecatedTLSVerify;
+  imageOptions srcImage;
+  imageDestOptions destImage;
+  retry::Options retryOpts;
+
+  // All of both sides, or only those of registries.
+  commandline::FlagSet Flags();
+  commandline::FlagSet RegistryFlags();
+};
+
 // "user:password" as an option; without a colon the password is empty.
 Result<DockerAuthConfig> getDockerAuth(std::string_view text);
 

@@ -14,16 +14,8 @@ namespace ferrik {
 
 namespace {
 
-struct syncOptions {
-  explicit syncOptions(const globalOptions& g)
-      : global(g), srcImage(g, shared, &deprecatedTLSVerify), destImage(g, shared, &deprecatedTLSVerify) {}
-
-  const globalOptions& global;
-  sharedImageOptions shared;
-  deprecatedTLSVerifyOption deprecatedTLSVerify;
-  imageOptions srcImage;
-  imageDestOptions destImage;
-  retry::Options retryOpts;
+struct syncOptions : twoImageOptions {
+  using twoImageOptions::twoImageOptions;
   bool removeSignatures = false;
   signingOptions signing;
   std::optional<std::string> format;
@@ -169,11 +161,7 @@ CommandPtr syncCmd(const globalOptions& global) {
   };
 
   commandline::FlagSet& flags = command->flags;
-  flags.Merge(opts->shared.Flags());
-  flags.Merge(opts->deprecatedTLSVerify.Flags());
-  flags.Merge(opts->srcImage.dockerImageFlags("src-", "screds"));
-  flags.Merge(opts->destImage.dockerImageFlags("dest-", "dcreds"));
-  flags.Merge(retryFlags(opts->retryOpts));
+  flags.Merge(opts->RegistryFlags());
   flags.Add("remove-signatures", &opts->removeSignatures, "Do not copy signatures from SOURCE images");
   flags.Merge(opts->signing.Flags("File that contains a passphrase for the --sign-by key"));
   flags
