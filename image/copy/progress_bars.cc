@@ -186,7 +186,8 @@ std::string progressPool::nextFrame(size_t frame) {
                rows = window.ws_row > 0 ? window.ws_row : 24;
 
   std::string text;
-  if (live_lines_ > 0) text = fmt::format("\x1b[{}A", live_lines_);
+  // What the user types meanwhile (^C) moves the cursor: back to the first column.
+  if (live_lines_ > 0) text = fmt::format("\r\x1b[{}A", live_lines_);
   const auto add = [&](const barState& bar) {
     // A line that wraps would take two, and the next frame would begin in the wrong one.
     text += bar.Line(frame, columns - 1) + "\x1b[K\n";

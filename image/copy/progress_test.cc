@@ -99,6 +99,7 @@ TEST(Progress, BarsOnATerminal) {
     sixth.Advance(10, std::chrono::seconds(1));
     // Several frames, while the first line still runs.
     ASSERT_TRUE(Context().Sleep(std::chrono::milliseconds(300)));
+    ASSERT_TRUE(WriteAll(terminal.writer->Descriptor(), "^C"));  // the echo of what the user types
     first.mark100PercentComplete();
     first.Abort(true);  // too late to change anything
     sixth.mark100PercentComplete();
