@@ -297,7 +297,10 @@ TEST_F(LayerTest, SpeaksWithGnuPg) {
     const GPGClient client = GPGClient::New(ctx, version, scratch_->Path()).value();
     EXPECT_EQ(openpgp::ReadKeyRing(client.ReadGPGPubRingFile(ctx).value()).value()[0].key.Id(), id);
     EXPECT_NE(client.GetSecretKeyDetails(ctx, id).value().find("Rita (work)"), std::string::npos);
-    EXPECT_TRUE(client.GetKeyDetails(ctx, 1).error().Message().starts_with("error from /"));
+    for (const uint64_t unknown : {uint64_t{0x0123456789abcdef}, uint64_t{1}}) {
+      const std::string message = client.GetKeyDetails(ctx, unknown).error().Message();
+      EXPECT_TRUE(message.starts_with("error from /") && message.ends_with("No public key\n")) << message;
+    }
     EXPECT_EQ(client.ResolveRecipients(ctx, {"Rita", fmt::format("{:#X}", id), "0x1"}),
               (std::vector<std::string>{"Rita", "rita@example.org", "0x1"}));
   }

@@ -12,7 +12,10 @@ namespace {
 
 const regexp::Regexp kUserId = regexp::Delayed(R"(uid\s+\[.*\]\s.*\s<(.+)>)");
 
-std::string idText(uint64_t key_id) { return fmt::format("{:#x}", key_id); }
+// GnuPG takes 8 or 16 digits for a key ID and nothing between, so one that begins with a zero keeps it.
+std::string idText(uint64_t key_id) {
+  return key_id >> 32 ? fmt::format("0x{:016x}", key_id) : fmt::format("0x{:08x}", key_id);
+}
 
 // As it is written in programs: 0x1f, 0b11, 0o17, 017 or 17.
 std::optional<uint64_t> keyIdOf(std::string_view text) {

@@ -1,6 +1,6 @@
 // Extracting layers inside a changed root. A copy of this program is started, makes the destination its root
-// directory, and extracts there: whatever the archive holds, there is nothing outside that it could reach. The
-// copy gets the stream on its standard input and the options as JSON.
+// directory, and extracts there: whatever the archive holds, there is nothing outside that it could reach.
+// The copy gets the stream on its standard input and the options as JSON.
 #pragma once
 
 #include <cstdint>
@@ -18,8 +18,8 @@ void RegisterEntries();
 // The options that stand for none: devices are left out when the process is rootless.
 archive::TarOptions DefaultOptions();
 
-// Extracts an uncompressed tar stream into a directory, which is created if it is missing. After a failure the
-// stream has been read to its end.
+// Extracts an uncompressed tar stream into a directory, which is created if it is missing. After a failure
+// the stream has been read to its end.
 Status UntarUncompressed(Reader& stream, const std::string& destination,
                          const archive::TarOptions& options = DefaultOptions());
 // The same with the root at a directory above the destination, and of any stream if `decompress`.

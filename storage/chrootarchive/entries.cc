@@ -92,8 +92,8 @@ Status enterRoot(const std::string& path) {
   return {};
 }
 
-// The end of an entry: the message alone on standard error, and status 1. Without exit handlers, which may want
-// something of the old root.
+// The end of an entry: the message alone on standard error, and status 1. Without exit handlers, which may
+// want something of the old root.
 void finish(const Status& status) {
   if (status) _exit(0);
   static_cast<void>(WriteAll(STDERR_FILENO, status.error().Message()));

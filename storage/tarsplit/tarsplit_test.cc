@@ -61,8 +61,7 @@ TEST(TarSplit, AssemblesWhatWasRecorded) {
   EXPECT_EQ(names.size(), 7u);
 
   dir.Write("d/hard", "changed");
-  EXPECT_EQ(Assembled(records, dir.path).error().Message(),
-            "file integrity checksum failed for \"d/hard\"");
+  EXPECT_EQ(Assembled(records, dir.path).error().Message(), "file integrity checksum failed for \"d/hard\"");
   std::filesystem::remove(dir.File("d/hard"));
   EXPECT_TRUE(IsNotExist(Assembled(records, dir.path).error()));
 }

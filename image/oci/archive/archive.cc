@@ -26,8 +26,8 @@ class ociArchiveTransport : public ImageTransport {
 
 class ociArchiveReference : public ImageReference {
  public:
-  // `being_replaced`: as a destination knows itself. The archive that is there will be gone when it is done, so
-  // nothing may be found in it.
+  // `being_replaced`: as a destination knows itself. The archive that is there will be gone when it is done,
+  // so nothing may be found in it.
   ociArchiveReference(std::string file, std::string resolved_file, std::string image,
                       bool being_replaced = false)
       : file_(std::move(file)),
