@@ -1,11 +1,12 @@
 #include "base/codec.h"
 
 #include <gtest/gtest.h>
+#include <libdeflate.h>
 
 #include <random>
 
 #include "base/text.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace codec {
 namespace {
@@ -52,16 +53,18 @@ const Tool kTools[] = {{Format::kGzip, "gzip"},
 
 // Every member to the true end of the input, whatever the pieces; and nothing else behind them.
 TEST(Codec, ReadsWhatToolsWrite) {
-  const TempDir dir;
+  const Scratch scratch;
   const std::string sample = Sample(1 << 20), small = "small";
-  const std::string a = dir.Write("a", sample), b = dir.Write("b", small), empty = dir.Write("empty", "");
+  scratch.Write("a", sample);
+  scratch.Write("b", small);
+  scratch.Write("empty", "");
   for (const auto& [format, command] : kTools) {
     const std::string compress = command + " -c ";
     const std::string stream =
-        Shell(compress + b + ";" + compress + a + ";" + compress + empty + ";" + compress + b);
+        scratch.Run(compress + "b;" + compress + "a;" + compress + "empty;" + compress + "b");
     EXPECT_EQ(Detect(stream.substr(0, 6)), format);
     EXPECT_TRUE(*Plain(format, stream) == small + sample + small) << command;
-    const std::string little = Shell(compress + b + ";" + compress + empty + ";" + compress + b);
+    const std::string little = scratch.Run(compress + "b;" + compress + "empty;" + compress + "b");
     for (const size_t step : {1, 2, 7, 19}) {
       for (const size_t room : {1, 3, 1000})
         EXPECT_EQ(*Plain(format, little, step, room), small + small) << command;
@@ -91,6 +94,18 @@ TEST(Codec, ReadsLongGzipHeaders) {
   }
 }
 
+// A few bytes that ask for a dictionary of 4 GiB.
+TEST(Codec, XzMemoryIsLimited) {
+  std::string stream = Scratch().Run("xz -c", "small");
+  constexpr size_t kBlockHeader = 12, kDictionary = kBlockHeader + 4;
+  const size_t size = (static_cast<size_t>(stream[kBlockHeader]) + 1) * 4 - 4;
+  ASSERT_EQ(stream.substr(kBlockHeader + 2, 2), "\x21\x01");  // LZMA2, with one byte of properties
+  stream[kDictionary] = 40;
+  const uint32_t crc = libdeflate_crc32(0, stream.data() + kBlockHeader, size);
+  for (size_t i = 0; i < 4; ++i) stream[kBlockHeader + size + i] = static_cast<char>(crc >> (8 * i));
+  EXPECT_EQ(Plain(Format::kXz, stream).error().Message(), "xz: the stream needs too much memory");
+}
+
 template <class MakeWriter>
 std::string Compress(std::string_view data, size_t step, const MakeWriter& make) {
   StringWriter out;
@@ -116,14 +131,14 @@ TEST(Codec, WritesWhatToolsRead) {
          return std::make_unique<ZstdWriter>(to, ZstdPreset::kFastest, ZstdWriter::Frames::kManual);
        }},
   };
-  const TempDir dir;
+  const Scratch scratch;
   for (const size_t size : {size_t{0}, size_t{1}, size_t{1} << 20, size_t{9} << 20}) {
     const std::string sample = Sample(size);
     for (const auto& [command, make] : cases) {
       if (command == "xz" && size > 1 << 20) continue;  // slow, and no different
       const std::string whole = Compress(sample, size + 1, make);
       EXPECT_FALSE(whole.empty());
-      EXPECT_TRUE(Shell(command + " -dc <" + dir.Write("x", whole)) == sample) << command << size;
+      EXPECT_TRUE(scratch.Run(command + " -dc", whole) == sample) << command << size;
       EXPECT_TRUE(Compress(sample, 77777, make) == whole) << command << size;
     }
   }

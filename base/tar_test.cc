@@ -5,7 +5,7 @@
 #include <sys/xattr.h>
 
 #include "base/text.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace tar {
 namespace {
@@ -77,18 +77,18 @@ Result<std::vector<std::string>> Scan(std::string_view archive, size_t step) {
 
 // Every format that GNU tar writes, read by both readers, whatever the pieces.
 TEST(Tar, ReadsWhatTarWrites) {
-  TempDir dir;
+  const Scratch scratch;
   const std::string long_name(120, 'n'), long_link(130, 'l');
-  Shell("cd " + dir.path + "; mkdir d; printf abc >d/f; chmod 4751 d/f; ln d/f d/hard; ln -s " + long_link +
-        " d/soft; mkfifo d/pipe; head -c 513 /dev/zero | tr '\\0' z >d/" + long_name);
-  const bool attributes = setxattr((dir.path + "/d/f").c_str(), "user.a", "\0\xff\n=", 4, 0) == 0;
+  scratch.Run("mkdir d; printf abc >d/f; chmod 4751 d/f; ln d/f d/hard; ln -s " + long_link +
+              " d/soft; mkfifo d/pipe; head -c 513 /dev/zero | tr '\\0' z >d/" + long_name);
+  const bool attributes = setxattr(scratch.Path("d/f").c_str(), "user.a", "\0\xff\n=", 4, 0) == 0;
   for (const std::string format : {"gnu", "oldgnu", "posix", "ustar"}) {
     const bool pax = format == "posix";
     const bool ustar = format == "ustar";  // has no room for the long link and the name without a slash
     const std::string archive =
-        Shell("cd " + dir.path + "; tar -c --mtime=@1.5 --sort=name --owner=7 --group=3000000 --format=" +
-              (ustar ? "ustar --group=8 --exclude=soft --exclude=nnn*" : format) +
-              (pax && attributes ? " --xattrs" : "") + " d -C / dev/null");
+        scratch.Run("tar -c --mtime=@1.5 --sort=name --owner=7 --group=3000000 --format=" +
+                    (ustar ? "ustar --group=8 --exclude=soft --exclude=nnn*" : format) +
+                    (pax && attributes ? " --xattrs" : "") + " d -C / dev/null");
     const std::string group = ustar ? "8" : "3000000";
     const std::string owner = " 7:" + group + " 1970-01-01T00:00:01" + (pax ? ".5Z" : "Z");
     std::vector<std::string> want = {
@@ -154,12 +154,11 @@ TEST(Tar, WritesWhatTarReads) {
                   "0 \"h\xc3\xbclle\" 6 0 0:0 1970-01-01T00:00:07Z \"\"",
                   "1 \"hard\" 4 0 0:0 1970-01-01T00:00:00Z -> plain 5 \"\"",
                   "3 \"null\" 4 0 0:0 1970-01-01T00:00:00Z 1/3 user.b=\"\\x00\\n=\" \"\"", "0 bytes follow"));
-  TempDir dir;
-  dir.Write("a.tar", out.text);
+  const Scratch scratch;
+  scratch.Write("a.tar", out.text);
   // Its list shows times before 1970 a second off, although it stores them as we do.
-  EXPECT_EQ(Shell("LC_ALL=C.UTF-8 TZ=UTC tar --exclude=exact --quoting-style=literal --numeric-owner "
-                  "--full-time -tvf " +
-                  dir.path + "/a.tar 2>&1 | tr -s ' '"),
+  EXPECT_EQ(scratch.Run("LC_ALL=C.UTF-8 TZ=UTC tar --exclude=exact --quoting-style=literal --numeric-owner "
+                        "--full-time -tvf a.tar 2>&1 | tr -s ' '"),
             "-rw-r--r-- 0/0 3 1970-01-01 00:00:02 plain\n"
             "drwxr-xr-t 0/0 0 1970-01-01 00:00:09 " +
                 deep +

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/text.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace storage::tarsplit {
 namespace {
@@ -18,13 +20,11 @@ Result<std::string> RecordOf(const std::string& archive) {
 }
 
 Result<std::string> Assembled(const std::string& records, const std::string& directory) {
-  auto archive = Assemble(std::make_unique<StringReader>(records),
-                          [&](const std::string& name) -> Result<std::unique_ptr<Reader>> {
-                            if (!std::filesystem::exists(directory + "/" + name)) {
-                              return MakeSystemError(ENOENT, "open", name);
-                            }
-                            return std::make_unique<StringReader>(ReadFile(directory + "/" + name));
-                          });
+  auto archive =
+      Assemble(std::make_unique<StringReader>(records),
+               [&](const std::string& name) -> Result<std::unique_ptr<Reader>> {
+                 return std::make_unique<StringReader>(TRY(ReadFile(directory + "/" + name, 1 << 20)));
+               });
   StringWriter out;
   TRY(Copy(out, *archive));
   return out.text;
@@ -32,16 +32,17 @@ Result<std::string> Assembled(const std::string& records, const std::string& dir
 
 // An archive of GNU tar with everything that a record must keep, from files that exist beside it.
 TEST(TarSplit, AssemblesWhatWasRecorded) {
-  const TempDir dir;
+  const Scratch scratch;
   const std::string long_name(150, 'n');
-  Shell("cd " + dir.path +
-        "; mkdir d; : >d/empty; seq 100000 >d/numbers; ln d/numbers d/hard; ln -s x d/soft; " +
-        "echo long >d/" + long_name + "; printf latin >\"$(printf 'd/\\344')\"");
-  std::string archive = Shell("cd " + dir.path + "; tar -cf - --sort=name d");
+  scratch.Run(
+      "mkdir d; : >d/empty; seq 100000 >d/numbers; ln d/numbers d/hard; ln -s x d/soft; "
+      "echo long >d/" +
+      long_name + "; printf latin >\"$(printf 'd/\\344')\"");
+  std::string archive = scratch.Run("tar -cf - --sort=name d");
   archive += std::string(2 << 20, 'x') + "trailing";
   const std::string records = *RecordOf(archive);
   EXPECT_NE(records.find(R"({"type":1,"name_raw":"ZC/k","size":5,"payload":")"), records.npos);
-  EXPECT_TRUE(*Assembled(records, dir.path) == archive);
+  EXPECT_TRUE(*Assembled(records, scratch.Path()) == archive);
 
   // The headers of a member can be read from the segment in front of it.
   StringReader stream(records);
@@ -60,10 +61,11 @@ TEST(TarSplit, AssemblesWhatWasRecorded) {
   EXPECT_EQ(names, headers);
   EXPECT_EQ(names.size(), 7u);
 
-  dir.Write("d/hard", "changed");
-  EXPECT_EQ(Assembled(records, dir.path).error().Message(), "file integrity checksum failed for \"d/hard\"");
-  std::filesystem::remove(dir.File("d/hard"));
-  EXPECT_TRUE(IsNotExist(Assembled(records, dir.path).error()));
+  scratch.Write("d/hard", "changed");
+  EXPECT_EQ(Assembled(records, scratch.Path()).error().Message(),
+            "file integrity checksum failed for \"d/hard\"");
+  std::filesystem::remove(scratch.Path("d/hard"));
+  EXPECT_TRUE(IsNotExist(Assembled(records, scratch.Path()).error()));
 }
 
 // Stored records outlive the program that wrote them: their exact form.

@@ -10,7 +10,7 @@
 #include "storage/chunked/compressor/rollsum.h"
 #include "storage/chunked/format/format.h"
 #include "storage/tarsplit/tarsplit.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace storage::chunked::compressor {
 namespace {
@@ -122,8 +122,7 @@ TEST(ZstdChunked, EveryChunkIsAFrameOfItsOwn) {
 
   const Blob blob = *Compress(archive, 1);
   for (const size_t step : {977, 65536}) EXPECT_TRUE(Compress(archive, 1, step)->bytes == blob.bytes) << step;
-  const TempDir dir;
-  EXPECT_TRUE(Shell("zstd -dc <" + dir.Write("blob", blob.bytes)) == archive);
+  EXPECT_TRUE(Scratch().Run("zstd -dc", blob.bytes) == archive);
 
   const TOC toc = TocOf(blob);
   size_t at = 0;
