@@ -15,8 +15,10 @@ class Scratch {
   Scratch() : directory_(TemporaryDirectory::New("/tmp", "test-").value()) {}
 
   std::string Path(const std::string& name = "") const { return directory_.Path() + "/" + name; }
-  void Write(const std::string& name, std::string_view content) const {
+  // Writes a file and returns its path.
+  std::string Write(const std::string& name, std::string_view content) const {
     EXPECT_TRUE(AtomicWriteFile(Path(name), content, 0600, {.NoSync = true}));
+    return Path(name);
   }
   std::string Read(const std::string& name) const { return ReadFile(Path(name), 1 << 30).value(); }
 

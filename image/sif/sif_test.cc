@@ -4,12 +4,13 @@
 
 #include <csignal>
 #include <cstring>
+#include <filesystem>
 
 #include "base/json.h"
 #include "base/task.h"
 #include "image/manifest/config.h"
 #include "image/testing/images.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace sif {
 namespace {
@@ -55,19 +56,20 @@ class SifTest : public testing::Test {
  protected:
   SifTest() {
     // A directory whose name would end the script's command and begin another one.
-    sys_.BigFilesTemporaryDir = temporary_.File("a;touch canary;' b");
+    sys_.BigFilesTemporaryDir = temporary_.Path("a;touch canary;' b");
     std::filesystem::create_directory(sys_.BigFilesTemporaryDir);
   }
   void TearDown() override { EXPECT_TRUE(std::filesystem::is_empty(sys_.BigFilesTemporaryDir)); }
 
   std::string squashfs() const {
-    TempDir root;
-    Shell("cd " + root.path + "; mkdir etc; echo hello > etc/motd; cd ..; mksquashfs " + root.path + " " +
-          temporary_.File("squashfs") + " -all-root -noappend -quiet -no-progress > /dev/null");
-    return ReadFile(temporary_.File("squashfs"));
+    Scratch root;
+    Scratch().Run("cd " + root.Path() + "; mkdir etc; echo hello > etc/motd; cd ..; mksquashfs " +
+                  root.Path() + " " + temporary_.Path("squashfs") +
+                  " -all-root -noappend -quiet -no-progress > /dev/null");
+    return ReadFile(temporary_.Path("squashfs"), 1 << 30).value();
   }
 
-  TempDir temporary_;
+  Scratch temporary_;
   SystemContext sys_;
 };
 
@@ -84,9 +86,9 @@ TEST_F(SifTest, BecomesAnImage) {
   EXPECT_EQ(config->Created->Unix(), 1700000000);
   EXPECT_EQ(config->History[0].Comment, "imported from SIF, uuid: 12345678-9abc-def0-1234-56789abcdef0");
   const std::string layer = temporary_.Write("layer", image->blobs[0].second);
-  EXPECT_EQ(Shell("tar -xOf " + layer + " ./etc/motd ./gandro/runscript"),
+  EXPECT_EQ(Scratch().Run("tar -xOf " + layer + " ./etc/motd ./gandro/runscript"),
             "hello\n#!/bin/bash\nexport A=1\n# kept\n\nexec sh\n");
-  EXPECT_EQ(Shell("tar --numeric-owner -tvf " + layer + " | grep -vc ' 0/0 ' || true"), "0\n");
+  EXPECT_EQ(Scratch().Run("tar --numeric-owner -tvf " + layer + " | grep -vc ' 0/0 ' || true"), "0\n");
 }
 
 TEST_F(SifTest, RefusesBrokenFiles) {
@@ -116,19 +118,19 @@ TEST_F(SifTest, RefusesBrokenFiles) {
 
 // Whoever gives up waits for nobody: the helpers end, also those that fakeroot started.
 TEST_F(SifTest, CancelledConversion) {
-  const std::string pid = temporary_.File("pid");
-  Shell("mkdir " + temporary_.path + "/bin; mkfifo " + pid);
-  Shell("chmod 755 " +
-        temporary_.Write("bin/unsquashfs", "#!/bin/sh\necho $$ > " + pid + "\nexec sleep 1000\n"));
+  const std::string pid = temporary_.Path("pid");
+  Scratch().Run("mkdir " + temporary_.Path() + "/bin; mkfifo " + pid);
+  Scratch().Run("chmod 755 " +
+                temporary_.Write("bin/unsquashfs", "#!/bin/sh\necho $$ > " + pid + "\nexec sleep 1000\n"));
   const std::string path = getenv("PATH");
-  setenv("PATH", (temporary_.path + "/bin:" + path).c_str(), 1);
+  setenv("PATH", (temporary_.Path() + "/bin:" + path).c_str(), 1);
   const auto reference = NewReference(temporary_.Write("image.sif", sifFile({{0x4004, 2, "x"}})));
   Cancelable context;
   Task conversion([&]() -> Status {
     TRY((*reference)->NewImageSource(context.Get(), sys_));
     return {};
   });
-  const pid_t helper = std::stoi(ReadFile(pid));  // when it runs
+  const pid_t helper = std::stoi(ReadFile(pid, 1 << 30).value());  // when it runs
   context.Cancel();
   EXPECT_TRUE(conversion.Join().error().Is(ErrCanceled));
   EXPECT_NE(kill(helper, 0), 0);

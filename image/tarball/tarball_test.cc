@@ -3,22 +3,24 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "base/json.h"
 #include "image/manifest/manifest.h"
 #include "image/testing/images.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace tarball {
 namespace {
 
 TEST(Tarball, MakesAnImage) {
-  TempDir files;
-  const std::string plain = files.Write("plain", "layer"), zipped = files.File("zipped"),
+  Scratch files;
+  const std::string plain = files.Write("plain", "layer"), zipped = files.Path("zipped"),
                     empty = files.Write("empty", "");
   // Of several gzip members all belong to the layer.
-  Shell("cd " + files.path +
-        "; printf one | gzip > zipped; printf two | gzip >> zipped; "
-        "touch -d '2024-05-06T07:08:09.5Z' plain zipped; touch -d 2020-01-01T00:00:00Z empty");
+  Scratch().Run("cd " + files.Path() +
+                "; printf one | gzip > zipped; printf two | gzip >> zipped; "
+                "touch -d '2024-05-06T07:08:09.5Z' plain zipped; touch -d 2020-01-01T00:00:00Z empty");
   const auto reference = Transport().ParseReference(plain + ":" + zipped + ":" + empty);
   ASSERT_TRUE(reference) << reference.error().Message();
   EXPECT_EQ((*reference)->StringWithinTransport(), plain + ":" + zipped + ":" + empty);
@@ -52,8 +54,8 @@ TEST(Tarball, MakesAnImage) {
   EXPECT_EQ(image->manifest, R"({"schemaVersion":2,"config":)" +
                                  descriptor(manifest::kOciConfigType, config) + R"(,"layers":[)" +
                                  descriptor(manifest::kOciLayerType, "layer") + "," +
-                                 descriptor(manifest::kOciLayerGzipType, ReadFile(zipped)) + "," +
-                                 descriptor(manifest::kOciLayerType, "") + "]}");
+                                 descriptor(manifest::kOciLayerGzipType, ReadFile(zipped, 1 << 30).value()) +
+                                 "," + descriptor(manifest::kOciLayerType, "") + "]}");
 }
 
 TEST(Tarball, StandardInputAndGivenConfiguration) {
@@ -76,9 +78,9 @@ TEST(Tarball, StandardInputAndGivenConfiguration) {
 }
 
 TEST(Tarball, RefusesAndDeletes) {
-  TempDir files;
-  const std::string broken = files.File("broken"), gone = files.File("gone");
-  Shell("head -c 100000 /dev/urandom | gzip | head -c 50000 > " + broken);
+  Scratch files;
+  const std::string broken = files.Path("broken"), gone = files.Path("gone");
+  Scratch().Run("head -c 100000 /dev/urandom | gzip > whole; head -c 50000 whole > " + broken);
   const auto reference = Transport().ParseReference(broken);
   const auto source = (*reference)->NewImageSource({}, {});
   ASSERT_FALSE(source);

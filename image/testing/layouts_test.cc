@@ -7,7 +7,7 @@
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
 #include "image/testing/images.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace image_testing {
 namespace {
@@ -20,9 +20,9 @@ TEST(Layouts, EveryPairKeepsTheImage) {
   for (const ImageTransport* from : transports) {
     for (const ImageTransport* to : transports) {
       SCOPED_TRACE(from->Name() + " to " + to->Name());
-      TempDir files;
-      const auto first = *from->ParseReference(files.File("first")),
-                 second = *to->ParseReference(files.File("second"));
+      Scratch files;
+      const auto first = *from->ParseReference(files.Path("first")),
+                 second = *to->ParseReference(files.Path("second"));
       ASSERT_TRUE(Write(*first, image));
       const auto between = Read(*first);
       ASSERT_TRUE(between) << between.error().Message();

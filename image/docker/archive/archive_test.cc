@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/json.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/testing/images.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace docker::archive {
 namespace {
@@ -37,10 +39,12 @@ class ArchiveTest : public testing::Test {
   ImageReferencePtr Reference(const std::string& image = "") const {
     return *ParseReference(path_ + (image.empty() ? "" : ":" + image));
   }
-  std::string Member(const std::string& name) const { return Shell("tar -xOf " + path_ + " " + name); }
+  std::string Member(const std::string& name) const {
+    return Scratch().Run("tar -xOf " + path_ + " " + name);
+  }
 
-  TempDir temporary_;
-  const std::string path_ = temporary_.File("image.tar");
+  Scratch temporary_;
+  const std::string path_ = temporary_.Path("image.tar");
 };
 
 TEST_F(ArchiveTest, WritesBothLayouts) {
@@ -61,10 +65,10 @@ TEST_F(ArchiveTest, WritesBothLayouts) {
   const std::string chain = digest::FromBytes(one + " " + two).String();
   const std::string upper =
       hex("{" + rest + R"("layer_id":")" + chain + R"(","os":"linux","parent":")" + lower + "\"}");
-  EXPECT_EQ(Shell("tar -tf " + path_), hex("one") + ".tar\n" + hex("two") + ".tar\n" + hex(config) +
-                                           ".json\n" + lower + "/layer.tar\n" + lower + "/VERSION\n" + lower +
-                                           "/json\n" + upper + "/layer.tar\n" + upper + "/VERSION\n" + upper +
-                                           "/json\nmanifest.json\nrepositories\n");
+  EXPECT_EQ(Scratch().Run("tar -tf " + path_),
+            hex("one") + ".tar\n" + hex("two") + ".tar\n" + hex(config) + ".json\n" + lower + "/layer.tar\n" +
+                lower + "/VERSION\n" + lower + "/json\n" + upper + "/layer.tar\n" + upper + "/VERSION\n" +
+                upper + "/json\nmanifest.json\nrepositories\n");
   EXPECT_EQ(Member(lower + "/json"), R"({"id":")" + lower + "\"}");
   EXPECT_EQ(Member(upper + "/json"),
             "{" + rest + R"("id":")" + upper + R"(","os":"linux","parent":")" + lower + "\"}");
@@ -75,11 +79,11 @@ TEST_F(ArchiveTest, WritesBothLayouts) {
                 hex("one") + ".tar\",\"" + hex("two") + ".tar\"]}]");
   EXPECT_EQ(Member("repositories"), R"({"docker.io/library/app":{"v1":")" + upper +
                                         R"("},"host:5000/other":{"v2":")" + upper + "\"}}");
-  const std::string listing = Shell("TZ=UTC tar --numeric-owner -tvf " + path_ + " | sed -n '1p;4p'");
+  const std::string listing = Scratch().Run("TZ=UTC tar --numeric-owner -tvf " + path_ + " | sed -n '1p;4p'");
   EXPECT_EQ(listing, "-r--r--r-- 0/0               3 1970-01-01 00:00 " + hex("one") +
                          ".tar\nl--------- 0/0               0 1970-01-01 00:00 " + lower +
                          "/layer.tar -> ../" + hex("one") + ".tar\n");
-  EXPECT_EQ(::ReadFile(path_).size() % 512, 0u);
+  EXPECT_EQ(::ReadFile(path_, 1 << 30)->size() % 512, 0u);
 }
 
 TEST_F(ArchiveTest, RoundTripAndChoice) {
@@ -188,23 +192,24 @@ TEST_F(ArchiveTest, ForeignArchives) {
       {R"("layer.tar")", config(""), "Inconsistent layer count: 1 in manifest, 0 in config"},
       {R"("layer.tar")", "{}", "Invalid image config (rootFS is not set): \"config\""},
   };
-  TempDir content;
+  Scratch content;
   content.Write("layer.tar", plain);
-  Shell("cd " + content.path +
-        "; gzip -c layer.tar > layer.gz; mkdir dir; ln -s ../layer.tar dir/link; ln -s dir/link link2");
+  Scratch().Run(
+      "cd " + content.Path() +
+      "; gzip -c layer.tar > layer.gz; mkdir dir; ln -s ../layer.tar dir/link; ln -s dir/link link2");
   for (const bool compressed : {false, true}) {
     for (const auto& c : cases) {
       content.Write("config", c.config);
       content.Write("manifest.json", R"([{"config":"config","RepoTags":null,"Layers":[)" + c.layers + "]}]");
-      Shell("cd " + content.path + "; tar -c" + (compressed ? "z" : "") + "f " + path_ + " .");
+      Scratch().Run("cd " + content.Path() + "; tar -c" + (compressed ? "z" : "") + "f " + path_ + " .");
       SystemContext sys;
-      sys.BigFilesTemporaryDir = temporary_.path;
+      sys.BigFilesTemporaryDir = temporary_.Path();
       const auto read = image_testing::Read(*Reference(), sys);
       EXPECT_EQ(read ? "" : read.error().Message(), c.want) << c.layers;
       EXPECT_TRUE(!read || read->blobs[0].second == plain);
     }
   }
-  EXPECT_EQ(Shell("ls " + temporary_.path), "image.tar\n");  // no temporary copy stays
+  EXPECT_EQ(Scratch().Run("ls " + temporary_.Path()), "image.tar\n");  // no temporary copy stays
 }
 
 TEST(DockerArchive, ReferenceTexts) {

@@ -5,7 +5,7 @@
 #include "base/http_server_testing.h"
 #include "image/manifest/manifest.h"
 #include "image/testing/images.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace docker::daemon {
 namespace {
@@ -20,12 +20,12 @@ class DaemonTest : public testing::Test {
   DaemonTest() {
     server_.On("GET /_ping", {{.headers = {{"Api-Version", "1.40"}}}});
     sys_.DockerDaemonHost = "unix://" + socket_;
-    sys_.BigFilesTemporaryDir = temporary_.path;
+    sys_.BigFilesTemporaryDir = temporary_.Path();
   }
   Status Write() const { return image_testing::Write(**ParseReference("app:1"), kImage, sys_); }
 
-  TempDir temporary_;
-  const std::string socket_ = temporary_.File("socket");
+  Scratch temporary_;
+  const std::string socket_ = temporary_.Path("socket");
   http::TestServer server_{http::TestServer::Options{.unix_socket = socket_}};
   SystemContext sys_;
 };
@@ -41,7 +41,8 @@ TEST_F(DaemonTest, LoadsAndSaves) {
   const Status written = Write();
   ASSERT_TRUE(written) << written.error().Message();
   EXPECT_EQ(server_.Requests()[1].headers.Get("Content-Type"), "application/x-tar");
-  EXPECT_NE(Shell("tar -xOf " + temporary_.Write("archive", archive) + " manifest.json")
+  EXPECT_NE(Scratch()
+                .Run("tar -xOf " + temporary_.Write("archive", archive) + " manifest.json")
                 .find(R"("RepoTags":["docker.io/library/app:1"])"),
             std::string::npos);
   const auto read = image_testing::Read(**ParseReference("app:1"), sys_);
@@ -92,7 +93,7 @@ TEST_F(DaemonTest, ReportsWhatTheEngineSays) {
   const auto missing = image_testing::Read(**ParseReference("gone:1"), sys_);
   EXPECT_TRUE(missing.error().Message().starts_with("loading image from docker engine: "))
       << missing.error().Message();
-  sys_.DockerDaemonHost = "unix://" + temporary_.File("nobody");
+  sys_.DockerDaemonHost = "unix://" + temporary_.Path("nobody");
   const auto nobody = image_testing::Read(**ParseReference("app:1"), sys_);
   EXPECT_NE(nobody.error().Message().find("Cannot connect to the Docker daemon at unix://"),
             std::string::npos)
@@ -107,13 +108,13 @@ TEST_F(DaemonTest, Tls) {
   server.On("POST /v1.24/images/load?quiet=1", {http::TestAnswer()});
   sys_.DockerDaemonHost = "tcp://" + server.Host();
   EXPECT_FALSE(Write());
-  sys_.DockerDaemonCertPath = temporary_.path;
+  sys_.DockerDaemonCertPath = temporary_.Path();
   const auto error = [&] { return Write().error().Message(); };
   EXPECT_TRUE(error().starts_with("initializing docker engine client: could not read CA certificate"))
       << error();
   temporary_.Write("ca.pem", "none");
   EXPECT_EQ(error(), "initializing docker engine client: failed to append certificates from PEM file: \"" +
-                         temporary_.File("ca.pem") + "\"");
+                         temporary_.Path("ca.pem") + "\"");
   temporary_.Write("ca.pem", server.Root());
   temporary_.Write("cert.pem", client.certificate);
   EXPECT_TRUE(error().starts_with("initializing docker engine client: could not load X509 key pair: "))

@@ -2,12 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/file.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/oci/layout/layout.h"
 #include "image/testing/images.h"
-#include "tests/shell.h"
+#include "tests/scratch.h"
 
 namespace oci::archive {
 namespace {
@@ -16,16 +18,16 @@ using image_testing::MakeImage;
 
 class OciArchiveTest : public testing::Test {
  protected:
-  OciArchiveTest() { sys_.BigFilesTemporaryDir = temporary_.path + "/big"; }
+  OciArchiveTest() { sys_.BigFilesTemporaryDir = temporary_.Path() + "/big"; }
   void SetUp() override { ASSERT_TRUE(MkdirAll(sys_.BigFilesTemporaryDir, 0755)); }
-  void TearDown() override { EXPECT_EQ(Shell("ls " + sys_.BigFilesTemporaryDir), ""); }
+  void TearDown() override { EXPECT_EQ(Scratch().Run("ls " + sys_.BigFilesTemporaryDir), ""); }
   std::string ReadError(const std::string& image) const {
     const auto read = image_testing::Read(**NewReference(path_, image), sys_);
     return read ? "" : read.error().Message();
   }
 
-  TempDir temporary_;
-  const std::string path_ = temporary_.File("image.tar");
+  Scratch temporary_;
+  const std::string path_ = temporary_.Path("image.tar");
   SystemContext sys_;
 };
 
@@ -37,10 +39,10 @@ TEST_F(OciArchiveTest, RoundTrip) {
   EXPECT_FALSE(std::filesystem::exists(path_));
   for (int i = 0; i < 2; ++i) ASSERT_TRUE(image_testing::Write(**reference, image, sys_));
 
-  EXPECT_EQ(Shell("tar --numeric-owner -tvf " + path_ + " | grep -vc ' 0/0 ' || true"), "0\n");
-  EXPECT_EQ(Shell("tar -tf " + path_ + " | grep -v blobs/sha256/."),
+  EXPECT_EQ(Scratch().Run("tar --numeric-owner -tvf " + path_ + " | grep -vc ' 0/0 ' || true"), "0\n");
+  EXPECT_EQ(Scratch().Run("tar -tf " + path_ + " | grep -v blobs/sha256/."),
             "blobs/\nblobs/sha256/\nindex.json\noci-layout\n");
-  Shell("gzip -k " + path_ + " && mv " + path_ + ".gz " + path_);
+  Scratch().Run("gzip -k " + path_ + " && mv " + path_ + ".gz " + path_);
   for (const char* name : {"", "app:1.0"}) EXPECT_EQ(ReadError(name), "");
   const auto missing = (*NewReference(path_, "b"))->NewImageSource({}, sys_);
   EXPECT_TRUE(missing.error().As<ImageNotFoundError>() && !missing.error().As<layout::ImageNotFoundError>());
@@ -65,10 +67,10 @@ TEST_F(OciArchiveTest, HostileArchives) {
        {"ln -s " + canary + " blob", "ln -s ../../../../../../../../../.." + canary + " blob",
         std::string("mkfifo blob"), std::string("head -c 5000000 /dev/zero > blob"),
         std::string("mkdir blob")}) {
-    TempDir layout;
+    Scratch layout;
     layout.Write("index.json", index);
-    Shell("cd " + layout.path + "; mkdir -p blobs/sha256; cd blobs/sha256; " + make + "; mv blob " + hex +
-          "; tar -C ../.. -cf " + path_ + " .");
+    Scratch().Run("cd " + layout.Path() + "; mkdir -p blobs/sha256; cd blobs/sha256; " + make + "; mv blob " +
+                  hex + "; tar -C ../.. -cf " + path_ + " .");
     const auto source = (*NewReference(path_, ""))->NewImageSource({}, sys_);
     if (!source) continue;  // refused while it was unpacked
     const auto manifest = (*source)->GetManifest({}, {});
