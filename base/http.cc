@@ -5,7 +5,6 @@
 #include "base/http.h"
 
 #include <arpa/inet.h>
-#include <curl/curl.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
@@ -20,6 +19,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/curl.h"
 #include "base/digest.h"
 #include "base/file.h"
 #include "base/limits.h"
@@ -223,7 +223,7 @@ class Trust {
  public:
   static std::shared_ptr<Trust> For(const TlsConfig& config);
   ~Trust() {
-    curl_share_cleanup(share_);
+    curl().share_cleanup(share_);
     X509_STORE_free(store_);
   }
   void Apply(CURL* easy);
@@ -261,7 +261,7 @@ std::string Trust::fingerprint(const TlsConfig& config) {
 std::shared_ptr<Trust> Trust::For(const TlsConfig& config) {
   static std::mutex mutex;
   static auto* known = new std::map<std::string, std::shared_ptr<Trust>>;
-  static const CURLcode initialised = curl_global_init(CURL_GLOBAL_ALL);
+  static const CURLcode initialised = curl().global_init(CURL_GLOBAL_ALL);
   if (initialised != CURLE_OK) Panic("libcurl does not start");
   const std::string key = fingerprint(config);
   std::lock_guard lock(mutex);
@@ -313,27 +313,27 @@ X509_STORE* newStore(bool system_roots) {
 }  // namespace
 
 Trust::Trust(const TlsConfig& config)
-    : config_(config), ciphers_(Join(config.cipher_suites, ":")), share_(curl_share_init()) {
-  curl_share_setopt(share_, CURLSHOPT_USERDATA, this);
-  curl_share_setopt(
+    : config_(config), ciphers_(Join(config.cipher_suites, ":")), share_(curl().share_init()) {
+  curl().share_setopt(share_, CURLSHOPT_USERDATA, this);
+  curl().share_setopt(
       share_, CURLSHOPT_LOCKFUNC, +[](CURL*, curl_lock_data what, curl_lock_access, void* self) {
         static_cast<Trust*>(self)->locks_[what].lock();
       });
-  curl_share_setopt(
+  curl().share_setopt(
       share_, CURLSHOPT_UNLOCKFUNC,
       +[](CURL*, curl_lock_data what, void* self) { static_cast<Trust*>(self)->locks_[what].unlock(); });
-  curl_share_setopt(share_, CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
-  curl_share_setopt(share_, CURLSHOPT_SHARE, CURL_LOCK_DATA_DNS);
+  curl().share_setopt(share_, CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
+  curl().share_setopt(share_, CURLSHOPT_SHARE, CURL_LOCK_DATA_DNS);
 }
 
 void Trust::Apply(CURL* easy) {
-  curl_easy_setopt(easy, CURLOPT_SHARE, share_);
-  curl_easy_setopt(easy, CURLOPT_SSLVERSION, CURL_SSLVERSION_TLSv1_2);
-  curl_easy_setopt(easy, CURLOPT_SSL_VERIFYPEER, config_.skip_verify ? 0L : 1L);
-  curl_easy_setopt(easy, CURLOPT_SSL_VERIFYHOST, config_.skip_verify ? 0L : 2L);
-  if (!ciphers_.empty()) curl_easy_setopt(easy, CURLOPT_SSL_CIPHER_LIST, ciphers_.c_str());
+  curl().easy_setopt(easy, CURLOPT_SHARE, share_);
+  curl().easy_setopt(easy, CURLOPT_SSLVERSION, CURL_SSLVERSION_TLSv1_2);
+  curl().easy_setopt(easy, CURLOPT_SSL_VERIFYPEER, config_.skip_verify ? 0L : 1L);
+  curl().easy_setopt(easy, CURLOPT_SSL_VERIFYHOST, config_.skip_verify ? 0L : 2L);
+  if (!ciphers_.empty()) curl().easy_setopt(easy, CURLOPT_SSL_CIPHER_LIST, ciphers_.c_str());
   for (const CURLoption none : {CURLOPT_CAINFO, CURLOPT_CAPATH, CURLOPT_PROXY_CAINFO, CURLOPT_PROXY_CAPATH})
-    curl_easy_setopt(easy, none, nullptr);
+    curl().easy_setopt(easy, none, nullptr);
 }
 
 void Trust::Prepare(SSL_CTX* connection) {
@@ -460,7 +460,7 @@ std::string proxyIn(std::string_view text) {
 // The library reports a broken connection under one code, whatever broke it; under TLS only its text tells
 // more.
 Error transferError(CURLcode code, std::string text, int number, bool through_proxy) {
-  if (text.empty()) text = curl_easy_strerror(code);
+  if (text.empty()) text = curl().easy_strerror(code);
   const auto says = [&text](std::string_view part) { return text.find(part) != text.npos; };
   const auto ended = [&text] {
     return fail(Failure::kPrematureEnd, "unexpected end of data: " + text, {ErrUnexpectedEnd});
@@ -518,12 +518,12 @@ namespace {
 
 // A connection, idle or in use by one transfer.
 struct Lane {
-  Lane() : multi(curl_multi_init()), easy(curl_easy_init()) {
-    curl_multi_setopt(multi, CURLMOPT_MAXCONNECTS, 1L);
+  Lane() : multi(curl().multi_init()), easy(curl().easy_init()) {
+    curl().multi_setopt(multi, CURLMOPT_MAXCONNECTS, 1L);
   }
   ~Lane() {
-    curl_easy_cleanup(easy);
-    curl_multi_cleanup(multi);
+    curl().easy_cleanup(easy);
+    curl().multi_cleanup(multi);
   }
   Lane(const Lane&) = delete;
 
@@ -618,12 +618,12 @@ class Transfer : public Body {
  private:
   struct Wake {
     CURLM* multi;
-    void operator()() const { curl_multi_wakeup(multi); }
+    void operator()() const { curl().multi_wakeup(multi); }
   };
 
   template <class T>
   void set(CURLoption option, T value) {
-    curl_easy_setopt(lane_->easy, option, value);
+    curl().easy_setopt(lane_->easy, option, value);
   }
   void prepare(const Options& options);
   Status perform();
@@ -691,13 +691,13 @@ Transfer::Transfer(const Context& ctx, std::shared_ptr<Connections> connections,
       tls_timeout_(options.tls_timeout) {
   if (request.url.scheme == "https") piece_ = kRecord;
   prepare(options);
-  curl_multi_add_handle(lane_->multi, lane_->easy);
+  curl().multi_add_handle(lane_->multi, lane_->easy);
   wake_.emplace(ctx_.Token(), Wake{lane_->multi});
 }
 
 void Transfer::prepare(const Options& options) {
   CURL* const easy = lane_->easy;
-  curl_easy_reset(easy);
+  curl().easy_reset(easy);
   connections_->trust->Apply(easy);
   set(CURLOPT_PROTOCOLS_STR, "http,https");
   set(CURLOPT_NOSIGNAL, 1L);
@@ -724,7 +724,7 @@ void Transfer::prepare(const Options& options) {
   url.user.clear(), url.password.reset(), url.fragment.clear();
   set(CURLOPT_URL, url.String().c_str());
 
-  const auto line = [this](const std::string& text) { lines_ = curl_slist_append(lines_, text.c_str()); };
+  const auto line = [this](const std::string& text) { lines_ = curl().slist_append(lines_, text.c_str()); };
   if (request_->url.HasUser() && !request_->headers.Has("Authorization")) {
     const auto& password = request_->url.password;
     line("Authorization: Basic " +
@@ -802,15 +802,15 @@ Transfer::~Transfer() {
     const auto until = Clock::now() + std::chrono::milliseconds(20);
     pause(false, false);
     while (lane_ && filled_ < kWorthReading && Clock::now() < until && perform()) {
-      if (lane_) curl_multi_poll(lane_->multi, nullptr, 0, 5, nullptr);
+      if (lane_) curl().multi_poll(lane_->multi, nullptr, 0, 5, nullptr);
     }
   }
   if (lane_) {
     wake_.reset();
-    curl_multi_remove_handle(lane_->multi, lane_->easy);
+    curl().multi_remove_handle(lane_->multi, lane_->easy);
     lane_.reset();
   }
-  curl_slist_free_all(lines_);
+  curl().slist_free_all(lines_);
 }
 
 Status Transfer::Send() {
@@ -839,17 +839,17 @@ Status Transfer::Send() {
 void Transfer::pause(bool receive, bool send) {
   if (!lane_ || (receive == receive_paused_ && send == send_paused_)) return;
   receive_paused_ = receive, send_paused_ = send;
-  curl_easy_pause(lane_->easy, (receive ? CURLPAUSE_RECV : 0) | (send ? CURLPAUSE_SEND : 0));
+  curl().easy_pause(lane_->easy, (receive ? CURLPAUSE_RECV : 0) | (send ? CURLPAUSE_SEND : 0));
 }
 
 // Does what can be done at once.
 Status Transfer::perform() {
   if (const Status ended = ctx_.Check(); !ended) return failed_.push_back(ended.error()), ended;
   int running = 0;
-  const CURLMcode code = curl_multi_perform(lane_->multi, &running);
-  if (code != CURLM_OK) return failed_.emplace_back(curl_multi_strerror(code)), failed_[0];
+  const CURLMcode code = curl().multi_perform(lane_->multi, &running);
+  if (code != CURLM_OK) return failed_.emplace_back(curl().multi_strerror(code)), failed_[0];
   int left;
-  while (const CURLMsg* message = curl_multi_info_read(lane_->multi, &left)) {
+  while (const CURLMsg* message = curl().multi_info_read(lane_->multi, &left)) {
     if (message->msg == CURLMSG_DONE) return finish(message->data.result);
   }
   return {};
@@ -860,7 +860,7 @@ Status Transfer::wait() {
   auto until = Clock::now() + std::chrono::seconds(60);
   if (ctx_.Deadline()) until = std::min(until, *ctx_.Deadline());
   curl_off_t secured = 0;
-  if (!answered_ && handshake_) curl_easy_getinfo(lane_->easy, CURLINFO_APPCONNECT_TIME_T, &secured);
+  if (!answered_ && handshake_) curl().easy_getinfo(lane_->easy, CURLINFO_APPCONNECT_TIME_T, &secured);
   if (!answered_ && secured == 0) {
     if (handshake_ && Clock::now() >= *handshake_ + tls_timeout_) {
       failed_.push_back(fail(Failure::kTimeout, "TLS handshake timeout", {MakeSystemError(ETIMEDOUT)}));
@@ -869,7 +869,7 @@ Status Transfer::wait() {
     until = std::min(until, (handshake_ ? *handshake_ : Clock::now()) + tls_timeout_);
   }
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
-  if (left > 0) curl_multi_poll(lane_->multi, nullptr, 0, static_cast<int>(left), nullptr);
+  if (left > 0) curl().multi_poll(lane_->multi, nullptr, 0, static_cast<int>(left), nullptr);
   return {};
 }
 
@@ -879,7 +879,7 @@ Status Transfer::finish(CURLcode code) {
                       code == CURLE_SEND_FAIL_REWIND;
   if (broken && restart()) return {};
   long number = 0;
-  curl_easy_getinfo(lane_->easy, CURLINFO_OS_ERRNO, &number);
+  curl().easy_getinfo(lane_->easy, CURLINFO_OS_ERRNO, &number);
   release();
   if (!source_failed_.empty()) {
     failed_.push_back(source_failed_[0]);
@@ -897,20 +897,20 @@ Status Transfer::finish(CURLcode code) {
 // back, and the request is sent once more over a new one.
 bool Transfer::restart() {
   long opened = 0;
-  curl_easy_getinfo(lane_->easy, CURLINFO_NUM_CONNECTS, &opened);
+  curl().easy_getinfo(lane_->easy, CURLINFO_NUM_CONNECTS, &opened);
   if (opened > 0 || header_size_ > 0 || restarted_ || !source_failed_.empty() ||
       onRewind() != CURL_SEEKFUNC_OK)
     return false;
   restarted_ = true;
-  curl_multi_remove_handle(lane_->multi, lane_->easy);
+  curl().multi_remove_handle(lane_->multi, lane_->easy);
   set(CURLOPT_FRESH_CONNECT, 1L);
-  curl_multi_add_handle(lane_->multi, lane_->easy);
+  curl().multi_add_handle(lane_->multi, lane_->easy);
   return true;
 }
 
 void Transfer::release() {
   wake_.reset();
-  curl_multi_remove_handle(lane_->multi, lane_->easy);
+  curl().multi_remove_handle(lane_->multi, lane_->easy);
   if (lane_->sockets.empty())
     lane_.reset();
   else
