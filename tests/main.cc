@@ -9,6 +9,9 @@
 // A folder whose tests start the program again defines this in one of its *_testing.cc files.
 extern "C" __attribute__((weak)) void RegisterTestEntries();
 
+// The thread sanitizer does not see how OpenSSL counts references, and takes its last release for a race.
+extern "C" const char* __tsan_default_suppressions() { return "called_from_lib:libcrypto.so.3\n"; }
+
 int main(int argc, char** argv) {
   std::signal(SIGPIPE, SIG_IGN);
   if (RegisterTestEntries) RegisterTestEntries();
