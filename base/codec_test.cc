@@ -6,7 +6,7 @@
 #include <random>
 
 #include "base/text.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace codec {
 namespace {

@@ -6,6 +6,8 @@
 #include <charconv>
 #include <set>
 
+#include "base/limits.h"
+
 namespace json {
 
 namespace {
@@ -610,6 +612,8 @@ Status Check(std::string_view text) {
 
 // Finds where the document ends without understanding it: a bracket that closes the first one, or for a value
 // without brackets the character behind it. Decoding it then tells whether it is one.
+Sequence::Sequence(Reader& reader) : Sequence(reader, limits::kManifest) {}
+
 Result<std::string_view> Sequence::NextText() {
   size_t at = begin_;
   int depth = 0;

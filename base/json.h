@@ -60,7 +60,6 @@
 #include "base/digest.h"
 #include "base/error.h"
 #include "base/io.h"
-#include "base/limits.h"
 #include "base/secret.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -183,7 +182,8 @@ Status Check(std::string_view text);
 // complete, while the stream goes on. One of more than `limit` bytes is an error.
 class Sequence {
  public:
-  explicit Sequence(Reader& reader, int64_t limit = limits::kManifest) : reader_(reader), limit_(limit) {}
+  explicit Sequence(Reader& reader);  // limits::kManifest
+  Sequence(Reader& reader, int64_t limit) : reader_(reader), limit_(limit) {}
   // The text of the next document, valid until the next call; empty at the end of the stream.
   Result<std::string_view> NextText();
   // The next document; nothing at the end of the stream.

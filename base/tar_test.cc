@@ -5,7 +5,7 @@
 #include <sys/xattr.h>
 
 #include "base/text.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace tar {
 namespace {

@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "base/file.h"
-#include "base/http_server_testing.h"
 #include "base/process.h"
 #include "image/copy/copy.h"
 #include "image/directory/directory.h"
@@ -23,6 +22,7 @@
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci.h"
 #include "image/oci/layout/layout.h"
+#include "tests/support/http_server.h"
 
 namespace {
 

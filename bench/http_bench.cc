@@ -8,8 +8,8 @@
 #include <fstream>
 #include <functional>
 
-#include "base/http.h"
-#include "base/http_server_testing.h"
+#include "base/http/http.h"
+#include "tests/support/http_server.h"
 
 namespace {
 

@@ -7,10 +7,10 @@
 #include <cstdio>
 
 #include "base/file.h"
-#include "base/http_server_testing.h"
 #include "base/path.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "tests/support/http_server.h"
 
 namespace {
 

@@ -9,11 +9,11 @@
 #include <functional>
 
 #include "base/file.h"
-#include "base/http_server_testing.h"
 #include "base/process.h"
 #include "base/task.h"
 #include "image/docker/docker.h"
 #include "image/types/blobinfocache.h"
+#include "tests/support/http_server.h"
 
 namespace {
 

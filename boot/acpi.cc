@@ -1,4 +1,4 @@
-#include "boot/hw.h"
+#include "boot/lib/hw.h"
 #include "boot/random.h"
 
 namespace boot {

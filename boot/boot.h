@@ -9,7 +9,7 @@
 // and goes on.
 #pragma once
 
-#include "boot/lib.h"
+#include "boot/lib/lib.h"
 
 namespace boot {
 

@@ -1,7 +1,7 @@
 // Firmware tables, found through the boot parameters: for use where the firmware itself can no longer be
 // asked.
 #include "boot/boot.h"
-#include "boot/hw.h"
+#include "boot/lib/hw.h"
 
 namespace boot {
 

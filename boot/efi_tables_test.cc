@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "boot/boot.h"
-#include "boot/testing/machine.h"
+#include "boot/tests/simulated/machine.h"
 
 namespace boot {
 namespace {

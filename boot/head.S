@@ -4,7 +4,7 @@
 //   T  B + init_size - image_end: where the image moves to, so that the kernel can be unpacked from B on
 //
 // Nothing relocates this image. Inside this section `symbol - image_start` is an offset that the link can compute.
-#include "boot/boot_params.h"
+#include "boot/lib/boot_params.h"
 
 #define LOWEST_KERNEL 0x1000000
 

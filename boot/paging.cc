@@ -2,8 +2,8 @@
 // needed and grows with every page fault. Tables come from the fixed page_table_area and are never given
 // back.
 #include "boot/boot.h"
-#include "boot/guest.h"
-#include "boot/hw.h"
+#include "boot/guest/guest.h"
+#include "boot/lib/hw.h"
 
 namespace boot {
 

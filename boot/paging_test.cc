@@ -7,9 +7,9 @@
 #include <string>
 
 #include "boot/boot.h"
-#include "boot/guest.h"
-#include "boot/hw.h"
-#include "boot/testing/machine.h"
+#include "boot/guest/guest.h"
+#include "boot/lib/hw.h"
+#include "boot/tests/simulated/machine.h"
 
 namespace boot {
 namespace {

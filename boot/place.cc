@@ -5,8 +5,8 @@
 // addresses and each preceded by a zero, so that all can be read from the end: 32-bit words, 32-bit words
 // that hold a negated address, 64-bit words.
 #include "boot/boot.h"
-#include "boot/hw.h"
 #include "boot/inflate.h"
+#include "boot/lib/hw.h"
 
 namespace boot {
 namespace {

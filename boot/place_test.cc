@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "boot/boot.h"
-#include "boot/testing/image.h"
-#include "boot/testing/kernel.h"
-#include "boot/testing/machine.h"
+#include "boot/tests/simulated/image.h"
+#include "boot/tests/simulated/kernel.h"
+#include "boot/tests/simulated/machine.h"
 
 namespace boot {
 namespace {

@@ -3,8 +3,8 @@
 // still in use.
 #include "boot/random.h"
 
-#include "boot/efi.h"
-#include "boot/hw.h"
+#include "boot/efi/efi.h"
+#include "boot/lib/hw.h"
 
 namespace boot {
 namespace {

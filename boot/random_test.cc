@@ -7,8 +7,8 @@
 #include <set>
 #include <string>
 
-#include "boot/efi.h"
-#include "boot/testing/machine.h"
+#include "boot/efi/efi.h"
+#include "boot/tests/simulated/machine.h"
 
 namespace boot {
 namespace {

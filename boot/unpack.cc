@@ -1,8 +1,8 @@
 // The main sequence behind a boot loader: clean up what it handed over, start the console, choose the
 // kernel's place, unpack it there.
 #include "boot/boot.h"
-#include "boot/guest.h"
-#include "boot/hw.h"
+#include "boot/guest/guest.h"
+#include "boot/lib/hw.h"
 #include "boot/random.h"
 
 namespace boot {

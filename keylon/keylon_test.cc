@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "keylon/key.h"
 #include "keylon/signature.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace keylon {
 namespace {

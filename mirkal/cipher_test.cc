@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace mirkal {
 namespace {

@@ -13,7 +13,7 @@
 #include "mirkal/keywrap/gpg_client.h"
 #include "mirkal/keywrap/keywrap.h"
 #include "mirkal/setup.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace mirkal {
 namespace {

@@ -5,7 +5,7 @@
 #include "base/openpgp/message.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace openpgp {
 namespace {

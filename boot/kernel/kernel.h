@@ -6,7 +6,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include "boot/boot_params.h"
+#include "boot/lib/boot_params.h"
 
 namespace kernel {
 

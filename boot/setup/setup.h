@@ -19,7 +19,7 @@
 // poke.
 #pragma once
 
-#include "boot/boot_params.h"
+#include "boot/lib/boot_params.h"
 
 namespace setup {
 

@@ -1,4 +1,5 @@
 #include "base/file.h"
+#include "base/limits.h"
 #include "cmd/ferrik/app.h"
 #include "image/manifest/manifest.h"
 

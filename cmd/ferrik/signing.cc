@@ -1,6 +1,7 @@
 // Signing and checking manifests that stand in local files.
 #include "base/file.h"
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/text.h"
 #include "cmd/ferrik/app.h"
 #include "image/signature/passphrase.h"

@@ -7,7 +7,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "image/docker/registry_testing.h"
+#include "tests/support/registry.h"
 
 namespace auth {
 namespace {

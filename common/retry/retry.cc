@@ -2,7 +2,7 @@
 
 #include <cerrno>
 
-#include "base/http.h"
+#include "base/http/http.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "image/docker/errors.h"

@@ -4,9 +4,9 @@
 
 #include <cerrno>
 
-#include "base/http_server_testing.h"
 #include "base/log.h"
 #include "image/docker/errors.h"
+#include "tests/support/http_server.h"
 
 namespace retry {
 namespace {

@@ -2,7 +2,7 @@
 #include "base/log.h"
 #include "base/path.h"
 #include "image/blobinfocache/cache.h"
-#include "image/helpers/rootless.h"
+#include "storage/unshare/unshare.h"
 
 namespace blobinfocache {
 
@@ -31,7 +31,7 @@ Result<std::string> blobInfoCacheDir(const SystemContext& sys, uid_t user) {
 }  // namespace
 
 std::unique_ptr<BlobInfoCache> DefaultCache(const SystemContext& sys) {
-  const auto directory = blobInfoCacheDir(sys, helpers::GetRootlessEUID());
+  const auto directory = blobInfoCacheDir(sys, storage::unshare::getRootlessUID());
   if (!directory) {
     LogDebug("Error determining a location for {}, using a memory-only cache", kFileName);
     return NewMemoryCache();

@@ -9,7 +9,7 @@
 #include "image/copy/scripted_testing.h"
 #include "mirkal/keys.h"
 #include "storage/chunked/format/format.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace copy {
 namespace {

@@ -10,7 +10,7 @@
 #include "image/directory/directory.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace copy {
 namespace {

@@ -5,7 +5,7 @@
 #include <set>
 #include <tuple>
 
-#include "base/http.h"
+#include "base/http/http.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "image/copy/copier.h"

@@ -9,7 +9,7 @@
 #include "image/manifest/list.h"
 #include "image/manifest/oci_index.h"
 #include "image/manifest/schema2_list.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace copy {
 namespace {

@@ -1,4 +1,6 @@
 // Copies to and from a real registry.
+#include "tests/support/registry.h"
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -6,7 +8,6 @@
 #include "image/copy/copier.h"
 #include "image/copy/scripted_testing.h"
 #include "image/docker/docker.h"
-#include "image/docker/registry_testing.h"
 #include "image/manifest/oci_index.h"
 #include "image/oci/layout/layout.h"
 #include "mirkal/keys.h"

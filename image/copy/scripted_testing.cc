@@ -6,7 +6,7 @@
 #include "image/manifest/oci.h"
 #include "image/manifest/schema1.h"
 #include "mirkal/setup.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace copy {
 

@@ -13,7 +13,7 @@
 
 #include "image/copy/copy.h"
 #include "image/manifest/manifest.h"
-#include "image/testing/images.h"
+#include "tests/support/images.h"
 
 namespace copy {
 

@@ -6,8 +6,8 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "image/copy/copier.h"
-#include "image/helpers/platform.h"
 #include "image/manifest/config.h"
+#include "image/manifest/platform.h"
 #include "image/transports/transports.h"
 
 namespace copy {

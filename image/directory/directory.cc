@@ -3,12 +3,13 @@
 #include <mutex>
 
 #include "base/file.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "image/directory/explicit_path.h"
-#include "image/helpers/blobs.h"
 #include "image/manifest/manifest.h"
+#include "image/transports/blobs.h"
 
 namespace directory {
 
@@ -115,16 +116,17 @@ class dirImageDestination : public ImageDestination {
   Result<UploadedBlob> PutBlobWithOptions(const Context&, Reader& stream, const BlobInfo& info,
                                           const PutBlobOptions&) override {
     TRY(eraseOldImage());
-    return helpers::StoreBlobFile(stream, info, ref_->StringWithinTransport(), "dir-put-blob",
-                                  [this](const digest::Digest& digest) { return ref_->LayerPath(digest); });
+    return transports::StoreBlobFile(
+        stream, info, ref_->StringWithinTransport(), "dir-put-blob",
+        [this](const digest::Digest& digest) { return ref_->LayerPath(digest); });
   }
 
   Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context&, const BlobInfo& info,
                                                               const TryReusingBlobOptions& options) override {
     TRY(eraseOldImage());
     if (!OriginalCandidateMatchesTryReusingBlobOptions(options)) return std::optional<ReusedBlob>();
-    return helpers::FindBlobFile(info,
-                                 [this](const digest::Digest& digest) { return ref_->LayerPath(digest); });
+    return transports::FindBlobFile(info,
+                                    [this](const digest::Digest& digest) { return ref_->LayerPath(digest); });
   }
 
   Status PutManifest(const Context&, std::string_view manifest, const InstanceDigest& instance) override {

@@ -15,10 +15,10 @@
 #include "image/docker/docker.h"
 #include "image/docker/errors.h"
 #include "image/docker/media_type.h"
-#include "image/helpers/version.h"
 #include "image/manifest/manifest.h"
 #include "image/sysregistries/sysregistries.h"
 #include "image/tlsclientconfig/tlsclientconfig.h"
+#include "image/types/version.h"
 #include "storage/unshare/unshare.h"
 
 namespace docker {
@@ -148,8 +148,8 @@ Result<std::unique_ptr<dockerClient>> dockerClient::newDockerClient(const System
                   sysregistries::ConfigDirPath(sys));
   }
   client->options_.tls.skip_verify = entry && entry->Insecure;
-  client->user_agent_ = sys.DockerRegistryUserAgent.empty() ? std::string(helpers::kDefaultUserAgent)
-                                                            : sys.DockerRegistryUserAgent;
+  client->user_agent_ =
+      sys.DockerRegistryUserAgent.empty() ? std::string(kDefaultUserAgent) : sys.DockerRegistryUserAgent;
   return client;
 }
 

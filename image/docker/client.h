@@ -19,7 +19,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/http.h"
+#include "base/http/http.h"
 #include "base/task.h"
 #include "image/docker/challenges.h"
 #include "image/docker/docker_transport.h"

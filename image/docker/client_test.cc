@@ -8,10 +8,10 @@
 #include "image/blobinfocache/cache.h"
 #include "image/docker/docker.h"
 #include "image/docker/errors.h"
-#include "image/docker/registry_testing.h"
 #include "image/docker/source.h"
 #include "image/manifest/manifest.h"
 #include "image/tlsclientconfig/tlsclientconfig.h"
+#include "tests/support/registry.h"
 
 namespace docker {
 namespace {

@@ -4,8 +4,8 @@
 #include "base/text.h"
 #include "image/docker/docker.h"
 #include "image/docker/errors.h"
-#include "image/helpers/blobs.h"
 #include "image/manifest/manifest.h"
+#include "image/transports/blobs.h"
 
 namespace docker {
 
@@ -60,7 +60,7 @@ Result<UploadedBlob> dockerImageDestination::PutBlobWithOptions(const Context& c
   std::unique_ptr<Reader> spooled;
   if (info.Digest.Empty() && client_->sys().DockerRegistryPushPrecomputeDigests) {
     LogDebug("Precomputing digest layer for {}", ref_->ref().Path());
-    spooled = TRY(helpers::ComputeBlobInfo(client_->sys(), given_stream, info));
+    spooled = TRY(transports::ComputeBlobInfo(client_->sys(), given_stream, info));
   }
   Reader& stream = spooled ? *spooled : given_stream;
 
@@ -80,7 +80,7 @@ Result<UploadedBlob> dockerImageDestination::PutBlobWithOptions(const Context& c
   Url location = TRY(uploadLocation(started), "determining upload URL");
   started.body.reset();  // its connection carries the data
 
-  helpers::Digester digester = helpers::DigestIfCanonicalUnknown(stream, info);
+  transports::Digester digester = transports::DigestIfCanonicalUnknown(stream, info);
   int64_t size = 0;
   TeeReader counted(Borrow(digester), [&size](std::string_view data) -> Status {
     size += static_cast<int64_t>(data.size());

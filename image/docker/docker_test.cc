@@ -6,9 +6,9 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
-#include "image/docker/registry_testing.h"
 #include "image/manifest/manifest.h"
-#include "image/testing/images.h"
+#include "tests/support/images.h"
+#include "tests/support/registry.h"
 
 namespace docker {
 namespace {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/http.h"
+#include "base/http/http.h"
 #include "image/docker/docker.h"
 
 namespace docker {

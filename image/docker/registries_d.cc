@@ -7,7 +7,6 @@
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
-#include "image/helpers/rootless.h"
 #include "storage/unshare/unshare.h"
 
 namespace docker {
@@ -167,7 +166,7 @@ Result<Url> registryConfiguration::lookasideStorageBaseURL(const dockerReference
   const std::string configured = signatureTopLevel(ref, write);
   Url url;
   if (configured.empty()) {
-    url = builtinDefaultLookasideStorageDir(helpers::GetRootlessEUID());
+    url = builtinDefaultLookasideStorageDir(storage::unshare::getRootlessUID());
     LogDebug(" No signature storage configuration found for {}, using built-in default {}",
              ref.PolicyConfigurationIdentity(), url.Redacted());
   } else {

@@ -10,9 +10,9 @@
 #include "base/regexp.h"
 #include "base/text.h"
 #include "image/docker/docker.h"
-#include "image/helpers/version.h"
 #include "image/kelvra/kubeconfig.h"
 #include "image/manifest/manifest.h"
+#include "image/types/version.h"
 
 namespace kelvra {
 
@@ -170,7 +170,7 @@ Result<std::string> kelvraClient::doRequest(const Context& ctx, const std::strin
   http::Request request{.method = method, .url = base_};
   request.url.path = UrlEscape(path, "/@:");
   request.headers = {{"Accept", "application/json, */*"},
-                     {"User-Agent", fmt::format("ferrik/{}", helpers::kVersion)}};
+                     {"User-Agent", fmt::format("ferrik/{}", kLibraryVersion)}};
   if (!config_.BearerToken.Empty())
     request.headers.Add("Authorization", "Bearer " + config_.BearerToken.Reveal());
   else if (!config_.Username.empty())

@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "image/docker/registry_testing.h"
 #include "image/kelvra/kubeconfig.h"
 #include "image/manifest/manifest.h"
-#include "image/testing/images.h"
+#include "tests/support/images.h"
+#include "tests/support/registry.h"
 
 namespace kelvra {
 namespace {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/http.h"
+#include "base/http/http.h"
 #include "base/secret.h"
 #include "base/url.h"
 

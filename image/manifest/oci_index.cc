@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "image/helpers/platform.h"
 #include "image/manifest/list_edit.h"
+#include "image/manifest/platform.h"
 #include "image/manifest/schema2_list.h"
 
 namespace manifest {

@@ -1,8 +1,8 @@
 #include "image/manifest/schema2_list.h"
 
-#include "image/helpers/platform.h"
 #include "image/manifest/list_edit.h"
 #include "image/manifest/oci_index.h"
+#include "image/manifest/platform.h"
 
 namespace manifest {
 

@@ -9,8 +9,8 @@
 #include "base/json.h"
 #include "base/task.h"
 #include "image/manifest/config.h"
-#include "image/testing/images.h"
-#include "tests/scratch.h"
+#include "tests/support/images.h"
+#include "tests/support/scratch.h"
 
 namespace sif {
 namespace {

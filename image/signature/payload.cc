@@ -3,8 +3,8 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "image/helpers/version.h"
 #include "image/signature/errors.h"
+#include "image/types/version.h"
 
 namespace signature {
 
@@ -58,7 +58,7 @@ UntrustedPayload UntrustedPayload::New(const PayloadFormat& format, digest::Dige
                                        std::string reference) {
   return {.DockerManifestDigest = std::move(digest),
           .DockerReference = std::move(reference),
-          .CreatorID = std::string(format.creator) + std::string(helpers::kVersion),
+          .CreatorID = std::string(format.creator) + std::string(kLibraryVersion),
           .Timestamp = Time::Now().Unix()};
 }
 

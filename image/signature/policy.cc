@@ -4,6 +4,7 @@
 
 #include "base/file.h"
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/path.h"
 #include "base/regexp.h"
 #include "base/text.h"

@@ -1,6 +1,7 @@
 #include "image/signature/policy_context.h"
 
 #include "base/file.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "image/signature/policy_types.h"

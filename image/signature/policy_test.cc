@@ -7,7 +7,7 @@
 #include "image/signature/policy_context.h"
 #include "image/signature/policy_types.h"
 #include "image/transports/transports.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace signature {
 namespace {

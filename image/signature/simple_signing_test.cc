@@ -10,7 +10,7 @@
 #include "image/signature/policy_context.h"
 #include "image/signature/policy_types.h"
 #include "image/signature/signer.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace signature {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "base/file.h"
 #include "base/text.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace sysregistries {
 namespace {

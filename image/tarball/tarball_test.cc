@@ -7,8 +7,8 @@
 
 #include "base/json.h"
 #include "image/manifest/manifest.h"
-#include "image/testing/images.h"
-#include "tests/scratch.h"
+#include "tests/support/images.h"
+#include "tests/support/scratch.h"
 
 namespace tarball {
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/error.h"
-#include "base/http.h"
+#include "base/http/http.h"
 
 namespace tlsclientconfig {
 

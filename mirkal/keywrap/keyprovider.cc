@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "base/file.h"
-#include "base/http.h"
+#include "base/http/http.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "base/url.h"

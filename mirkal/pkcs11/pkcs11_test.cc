@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "mirkal/pkcs11/config.h"
 #include "mirkal/pkcs11/token.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace mirkal::pkcs11 {
 namespace {

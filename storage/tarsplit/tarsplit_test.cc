@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "base/text.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace storage::tarsplit {
 namespace {

@@ -4,9 +4,9 @@
 #include <csignal>
 #include <future>
 
-#include "base/http_server_testing.h"
 #include "base/text.h"
 #include "tests/ferrik/dialogue.h"
+#include "tests/support/http_server.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "image/directory/directory.h"
-#include "image/docker/registry_testing.h"
 #include "image/manifest/manifest.h"
-#include "image/testing/images.h"
 #include "tests/ferrik/ferrik.h"
+#include "tests/support/images.h"
+#include "tests/support/registry.h"
 
 namespace {
 

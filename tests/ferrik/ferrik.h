@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/process.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 // An image in the tree, and what is known of it.
 inline const std::string kHello = std::string("dir:") + SOURCE "/examples/hello";

@@ -1,14 +1,14 @@
 // inspect and list-tags.
 #include <gmock/gmock.h>
 
-#include "base/http_server_testing.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "image/docker/archive/archive.h"
-#include "image/docker/registry_testing.h"
 #include "image/manifest/manifest.h"
-#include "image/testing/images.h"
 #include "tests/ferrik/ferrik.h"
+#include "tests/support/http_server.h"
+#include "tests/support/images.h"
+#include "tests/support/registry.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include "base/http_server_testing.h"
 #include "base/text.h"
-#include "image/docker/registry_testing.h"
 #include "tests/ferrik/dialogue.h"
+#include "tests/support/http_server.h"
+#include "tests/support/registry.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include "base/text.h"
 #include "image/directory/directory.h"
 #include "image/manifest/manifest.h"
-#include "image/testing/images.h"
 #include "tests/ferrik/ferrik.h"
+#include "tests/support/images.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "image/docker/registry_testing.h"
 #include "tests/ferrik/dialogue.h"
+#include "tests/support/registry.h"
 
 namespace {
 

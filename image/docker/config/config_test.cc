@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "base/task.h"
 #include "base/text.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace docker::config {
 namespace {

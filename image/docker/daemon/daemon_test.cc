@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "base/http_server_testing.h"
 #include "image/manifest/manifest.h"
-#include "image/testing/images.h"
-#include "tests/scratch.h"
+#include "tests/support/http_server.h"
+#include "tests/support/images.h"
+#include "tests/support/scratch.h"
 
 namespace docker::daemon {
 namespace {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "base/http.h"
+#include "base/http/http.h"
 #include "image/types/types.h"
 
 namespace docker::daemon {

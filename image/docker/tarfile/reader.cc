@@ -7,6 +7,7 @@
 
 #include <future>
 
+#include "base/limits.h"
 #include "base/path.h"
 #include "base/section.h"
 #include "base/task.h"

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "image/helpers/blobs.h"
 #include "image/manifest/manifest.h"
+#include "image/transports/blobs.h"
 
 namespace docker::tarfile {
 
@@ -208,7 +209,7 @@ Result<UploadedBlob> Destination::PutBlobWithOptions(const Context&, Reader& str
   // A member's header comes before its content.
   LogDebug("docker tarfile: input with unknown size, streaming to disk first ...");
   BlobInfo complete = info;
-  const auto spooled = TRY(helpers::ComputeBlobInfo(sys_, stream, complete));
+  const auto spooled = TRY(transports::ComputeBlobInfo(sys_, stream, complete));
   LogDebug("... streaming done");
   return archive_.PutBlob(*spooled, complete, options.IsConfig);
 }

@@ -8,8 +8,8 @@
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/oci/layout/layout.h"
-#include "image/testing/images.h"
-#include "tests/scratch.h"
+#include "tests/support/images.h"
+#include "tests/support/scratch.h"
 
 namespace oci::archive {
 namespace {

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"

@@ -2,16 +2,16 @@
 
 #include <sys/stat.h>
 
-#include "base/http.h"
+#include "base/http/http.h"
 #include "base/json.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "image/directory/explicit_path.h"
-#include "image/helpers/blobs.h"
 #include "image/manifest/manifest.h"
 #include "image/oci/layout/files.h"
 #include "image/oci/names.h"
 #include "image/tlsclientconfig/tlsclientconfig.h"
+#include "image/transports/blobs.h"
 
 namespace oci::layout {
 
@@ -193,7 +193,7 @@ class ociImageDestination : public ImageDestination {
 
   Result<UploadedBlob> PutBlobWithOptions(const Context&, Reader& stream, const BlobInfo& info,
                                           const PutBlobOptions&) override {
-    return helpers::StoreBlobFile(
+    return transports::StoreBlobFile(
         stream, info, files_.Directory(), "oci-put-blob",
         [this](const digest::Digest& digest) { return newBlobPath(digest); }, files_.HasTemporaryBlobs());
   }
@@ -201,8 +201,8 @@ class ociImageDestination : public ImageDestination {
   Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context&, const BlobInfo& info,
                                                               const TryReusingBlobOptions& options) override {
     if (!OriginalCandidateMatchesTryReusingBlobOptions(options)) return std::optional<ReusedBlob>();
-    return helpers::FindBlobFile(info,
-                                 [this](const digest::Digest& digest) { return files_.BlobPath(digest); });
+    return transports::FindBlobFile(info,
+                                    [this](const digest::Digest& digest) { return files_.BlobPath(digest); });
   }
 
   Status PutManifest(const Context&, std::string_view manifest, const InstanceDigest& instance) override {

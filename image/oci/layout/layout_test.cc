@@ -5,12 +5,12 @@
 #include <unistd.h>
 
 #include "base/file.h"
-#include "base/http_server_testing.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci_types.h"
-#include "image/testing/images.h"
+#include "tests/support/http_server.h"
+#include "tests/support/images.h"
 
 namespace oci::layout {
 namespace {

@@ -7,6 +7,7 @@
 #include "base/crypto.h"
 #include "base/digest.h"
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/poll.h"
 #include "base/process.h"
 #include "base/text.h"

@@ -8,11 +8,11 @@
 
 #include <cstdlib>
 
-#include "base/http_server_testing.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "tests/scratch.h"
+#include "tests/support/http_server.h"
+#include "tests/support/scratch.h"
 
 namespace signature::sigstore {
 namespace {

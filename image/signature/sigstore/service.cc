@@ -2,7 +2,7 @@
 
 #include "base/json.h"
 #include "base/text.h"
-#include "image/helpers/version.h"
+#include "image/types/version.h"
 
 namespace signature::sigstore {
 
@@ -22,7 +22,7 @@ struct Complaint {
 }  // namespace
 
 Result<Answer> Ask(const Context& ctx, http::Request request, int64_t limit) {
-  request.headers.Set("User-Agent", std::string(helpers::kDefaultUserAgent));
+  request.headers.Set("User-Agent", std::string(kDefaultUserAgent));
   http::Client client;
   http::Response response = TRY(client.Send(ctx.WithTimeout(kPatience), std::move(request)));
   std::string body =

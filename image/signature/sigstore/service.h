@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "base/context.h"
-#include "base/http.h"
+#include "base/http/http.h"
 #include "base/limits.h"
 
 namespace signature::sigstore {

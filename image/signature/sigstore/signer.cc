@@ -1,6 +1,7 @@
 #include "image/signature/sigstore/signer.h"
 
 #include "base/file.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"

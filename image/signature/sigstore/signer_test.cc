@@ -4,7 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/http_server_testing.h"
 #include "base/json.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -16,7 +15,8 @@
 #include "image/signature/sigstore/parameters.h"
 #include "image/signature/sigstore/rekor_client.h"
 #include "image/signature/sigstore/verify.h"
-#include "tests/scratch.h"
+#include "tests/support/http_server.h"
+#include "tests/support/scratch.h"
 
 namespace signature::sigstore {
 namespace {

@@ -8,7 +8,7 @@
 #include "image/signature/policy_context.h"
 #include "image/signature/sigstore/canonical_json.h"
 #include "image/signature/sigstore/verify.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace signature::sigstore {
 namespace {

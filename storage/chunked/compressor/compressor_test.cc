@@ -10,7 +10,7 @@
 #include "storage/chunked/compressor/rollsum.h"
 #include "storage/chunked/format/format.h"
 #include "storage/tarsplit/tarsplit.h"
-#include "tests/scratch.h"
+#include "tests/support/scratch.h"
 
 namespace storage::chunked::compressor {
 namespace {
