@@ -90,6 +90,17 @@ Error JoinErrors(std::string_view first, std::string_view middle, std::string_vi
   return Error(std::move(text), std::move(errors), true);
 }
 
+std::string ErrorList::Message() const {
+  std::string text = fmt::format("{} error{} occurred:\n", errors.size(), errors.size() == 1 ? "" : "s");
+  for (const Error& error : errors) text += fmt::format("\t* {}\n", error);
+  return text + "\n";
+}
+
+Status ListErrors(std::vector<Error> errors) {
+  if (errors.empty()) return {};
+  return Error::Of(ErrorList{errors}, errors);
+}
+
 void Panic(std::string_view message) {
   std::string line = "fatal: ";
   line += message;

@@ -4,8 +4,9 @@
 //   auto manifest = TRY(source.GetManifest(ctx));                       // returns the error as it is
 //   auto digest = TRY(Parse(text), "computing digest of {}", name);     // "computing digest of x: <cause>"
 //   return Errorf("{} (while reconnecting: {})", Wrap(cause), other);   // a cause anywhere in the text
-//   if (error.Is(ErrLayerUnknown)) ...   if (auto* e = error.As<RegistryError>()) ...   if (error.Errno() ==
-//   ENOENT)
+//   if (error.Is(ErrLayerNotKnown)) ...                                 // by identity,
+//   if (auto* refusal = error.As<RegistryError>()) ...                  // by kind,
+//   if (error.Errno() == ENOENT) ...                                    // by the kernel's number
 //
 // An Error is immutable, cheap to copy, never empty, and may be shared between threads. Only what stood in
 // Wrap or Hide is a cause that Is, As and Errno find; an error that is merely printed is not.
@@ -22,7 +23,7 @@
 #include <vector>
 
 // An error value that callers recognise by identity:
-//   inline constexpr Sentinel ErrLayerUnknown{"layer not known"};
+//   inline constexpr Sentinel ErrLayerNotKnown{"layer not known"};
 struct Sentinel {
   const char* text;
   Sentinel(const Sentinel&) = delete;  // its address is its identity
@@ -32,7 +33,7 @@ struct Sentinel {
 class [[nodiscard]] Error {
  public:
   explicit Error(std::string message);
-  Error(const Sentinel& sentinel);  // NOLINT: `return ErrLayerUnknown;`
+  Error(const Sentinel& sentinel);  // NOLINT: `return ErrLayerNotKnown;`
   // An error with this text and these causes. `joined` tells whether it stands for several errors (see
   // Joined).
   Error(std::string message, std::vector<Error> causes, bool joined = false);
@@ -133,6 +134,13 @@ Error Errorf(fmt::format_string<Args...> format, Args&&... args) {
 Error JoinErrors(std::string_view first, std::string_view middle, std::string_view last,
                  std::vector<Error> errors);
 
+// The failures of steps that were all tried, a line each under "1 error occurred:" or "3 errors occurred:".
+// Found with As<ErrorList>(); Is and As look into every member.
+struct ErrorList {
+  std::vector<Error> errors;
+  std::string Message() const;
+};
+
 // A value or an error. Default-constructed it holds a default T. Mind Result<bool>: `if (r)` asks for
 // success, `*r` for the answer.
 template <class T>
@@ -143,7 +151,7 @@ class [[nodiscard]] Result : public tl::expected<T, Error> {
   using Base::Base;
   Result() = default;
   Result(Error error) : Base(tl::unexpect, std::move(error)) {}       // NOLINT: `return Errorf(...)`
-  Result(const Sentinel& sentinel) : Base(tl::unexpect, sentinel) {}  // NOLINT: `return ErrLayerUnknown;`
+  Result(const Sentinel& sentinel) : Base(tl::unexpect, sentinel) {}  // NOLINT: `return ErrLayerNotKnown;`
   T Take() && { return std::move(**this); }
 };
 
@@ -158,6 +166,9 @@ class [[nodiscard]] Result<void> : public tl::expected<void, Error> {
   void Take() && {}
 };
 using Status = Result<void>;
+
+// Success for no errors, else their ErrorList.
+Status ListErrors(std::vector<Error> errors);
 
 namespace error_internal {
 inline Error Context(Error&& cause) { return std::move(cause); }

@@ -35,5 +35,7 @@ inline constexpr int64_t kTarExtension = 1 << 20;
 inline constexpr int64_t kConfiguration = 128 << 20;
 // Memory for reading xz: "xz -9" asks for 65 MiB; a header may ask for 4 GiB.
 inline constexpr uint64_t kXzMemory = 256 << 20;
+// A record file of the local store, or an item of big data that is read whole: 10,000 layers take 5 MiB.
+inline constexpr int64_t kStoreFile = 256 << 20;
 
 }  // namespace limits
