@@ -1,0 +1,37 @@
+// A record store whose records own nothing but their big data: small named items, each a file in the record's
+// directory, whose sizes and digests stand in the record. Those of images and of containers.
+#pragma once
+
+#include "storage/records/record_store.h"
+
+namespace storage::records {
+
+template <class Record>
+class ItemStore : public RecordStore<Record> {
+ public:
+  // A missing item is IsNotExist; an empty key is ErrBadBigDataName, here and wherever there is a key.
+  Result<std::string> BigData(const std::string& id, const std::string& key) const;
+  Result<NameList> BigDataNames(const std::string& id) const;
+
+  // The record, then its directory.
+  Status Delete(const std::string& id);
+  Status Wipe();
+  // Removes the directories that are named like a generated ID and belong to no record.
+  Status GarbageCollect();
+
+ protected:
+  using RecordStore<Record>::RecordStore;
+
+  // ErrBadBigDataName for an empty key, with "can't <action>". A "{}" in the action stands for the kind.
+  Status requireKey(const std::string& key, std::string_view action) const;
+  // Writes the item, and saves the record if that changes it.
+  Status setBigData(Record& record, const std::string& key, std::string_view data,
+                    const digest::Digest& digest);
+  // Deletes a record whose creation failed, and returns the failure.
+  Error abandon(const Record& record, const Error& failure);
+};
+
+extern template class ItemStore<Image>;
+extern template class ItemStore<Container>;
+
+}  // namespace storage::records

@@ -1,0 +1,147 @@
+// What the stores of layers, images and containers have in common: a list of records with IDs, names, flags
+// and metadata, found by ID, by name or by a unique prefix of the ID, and kept in one or two JSON files that
+// every change rewrites in one step. A store adds its further indexes, its repairs and its texts.
+//
+// Queries run under startReading or startWriting, changes under startWriting; callers get copies. A read-only
+// store refuses changes with ErrReadOnlyStore. A change that could not be saved is forgotten at the next
+// start.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "storage/records/names.h"
+#include "storage/records/shared_state.h"
+#include "storage/truncindex/truncindex.h"
+#include "storage/types/errors.h"
+#include "storage/types/records.h"
+
+namespace storage::records {
+
+// A set of record files. The volatile one is never synced.
+using Locations = unsigned;
+inline constexpr Locations kStable = 1, kVolatile = 2;
+
+struct Layout {
+  std::string kind;                  // "layer", for messages
+  std::string dir;                   // holds a directory of big data for each record
+  std::string shown;                 // the path by which messages name the store
+  std::array<std::string, 2> files;  // the stable one and, if there is one, the volatile one
+  int repairs = 1;                   // by one reader
+  bool watch_times = false;          // a file with another modification time is loaded again
+};
+
+template <class Record>
+class RecordStore : public SharedState {
+ public:
+  bool Exists(const std::string& id) const { return lookup(id) != nullptr; }
+  Result<Record> Get(const std::string& id) const;
+  Result<std::string> Metadata(const std::string& id) const;
+
+  Status SetMetadata(const std::string& id, const std::string& metadata);
+  Status SetFlag(const std::string& id, const std::string& flag, const json::Value& value);
+  Status ClearFlag(const std::string& id, const std::string& flag);
+  // A name that another record has moves to this one.
+  Status updateNames(const std::string& id, const NameList& names, updateNameOperation op);
+
+ protected:
+  RecordStore(Layout layout, LockFiles lockfiles);
+
+  // ---- What a store adds ----
+
+  virtual Error notFound(const std::string& id) const = 0;
+  virtual Error nameClash() const = 0;
+  // Completes a record that was read.
+  virtual Status prepare(Record&) const { return {}; }
+  // Further indexes, and the lookup in them that comes before prefixes.
+  virtual void clearIndexes() = 0;
+  virtual void index(Record& record) = 0;
+  virtual void unindex(Record& record) = 0;
+  virtual Record* lookupOther(const std::string&) const { return nullptr; }
+  virtual void named(Record&, const std::string& /*name*/) {}
+  // Why a load that meets this record needs the write lock.
+  virtual std::optional<Error> damage(const Record&) const { return std::nullopt; }
+  // Ends a load: saves the files whose records lost a name, if any.
+  virtual Status finishLoad(Locations repaired) { return repaired ? saveRecords(repaired) : Status(); }
+  virtual Status save(Locations locations) { return saveRecords(locations); }
+
+  // ---- What it gets. Records keep their addresses until they are removed or loaded again ----
+
+  const std::vector<std::unique_ptr<Record>>& records() const { return records_.list; }
+  std::vector<Record> copies() const;
+  Record* byid(const std::string& id) const;
+  Record* byname(const std::string& name) const;
+  Record* lookup(const std::string& id) const;
+  Result<Record*> find(const std::string& id) const;  // or notFound
+
+  // The ID for a new record: the wanted one, which may be in use, or for an empty one an unused one.
+  Result<std::string> newID(const std::string& wanted) const;
+  // In memory only. The ID and the names of a new record are unused.
+  Record& add(Record record);
+  void remove(Record& record);
+
+  static Locations locationOf(const Record& record);
+  Status saveFor(const Record& record) { return save(locationOf(record)); }
+  Status saveRecords(Locations locations);
+  // "not allowed to <action> at <store>" for a read-only store. A "{}" in the action stands for the kind.
+  Status requireWritable(std::string_view action) const;
+
+  std::string datadir(const std::string& id) const;
+  std::string datapath(const std::string& id, const std::string& key) const;
+
+  const Layout layout_;
+
+ private:
+  struct Records {
+    std::vector<std::unique_ptr<Record>> list;  // those of the stable file, of the volatile one, new ones
+    std::unordered_map<std::string, Record*> byid, byname;
+    std::array<Time, 2> modified;  // of the files, as they were read or written
+    Locations clashes = 0;         // the files of the records that lost a name while they were read
+  };
+
+  Status load(bool locked_for_writing) final;
+  Result<bool> filesModified() const final;
+  Status readFile(size_t file, Records& into) const;
+  Status writeFile(size_t file);
+  std::optional<Error> findFault(const Records& loaded) const;
+
+  Records records_;
+  std::optional<truncindex::TruncIndex> idindex_;
+};
+
+// The records that have a digest, in the order in which they got it. The empty digest is never listed.
+template <class Record>
+class DigestIndex {
+ public:
+  void Clear() { lists_.clear(); }
+  void Add(const digest::Digest& digest, const Record& record) {
+    if (!digest.Empty()) lists_[digest].push_back(&record);
+  }
+  void Remove(const digest::Digest& digest, const Record& record) {
+    const auto list = lists_.find(digest);
+    if (list == lists_.end()) return;
+    std::erase(list->second, &record);
+    if (list->second.empty()) lists_.erase(list);
+  }
+  std::vector<Record> Copies(const digest::Digest& digest) const {
+    std::vector<Record> copies;
+    if (const auto list = lists_.find(digest); list != lists_.end()) {
+      for (const Record* record : list->second) copies.push_back(*record);
+    }
+    return copies;
+  }
+
+ private:
+  std::unordered_map<digest::Digest, std::vector<const Record*>> lists_;
+};
+
+extern template class RecordStore<Layer>;
+extern template class RecordStore<Image>;
+extern template class RecordStore<Container>;
+
+}  // namespace storage::records
