@@ -231,6 +231,12 @@ Status Lexists(const std::string& path) {
   return MakeSystemError(errno, "faccessat", path);
 }
 
+Result<std::string> RealPath(const std::string& path) {
+  char real[PATH_MAX];
+  if (!realpath(path.c_str(), real)) return MakeSystemError(errno, "lstat", path);
+  return std::string(real);
+}
+
 Status MkdirAll(const std::string& path, mode_t mode) {
   if (mkdir(path.c_str(), mode) == 0) return {};
   int number = errno;

@@ -110,6 +110,9 @@ Result<std::string> ReadFile(const std::string& path, int64_t limit);
 Status Exists(const std::string& path);
 Status Lexists(const std::string& path);
 
+// The absolute path of something that exists, without links, "." and "..".
+Result<std::string> RealPath(const std::string& path);
+
 // Creates a directory with its missing parents; one that exists already is a success.
 Status MkdirAll(const std::string& path, mode_t mode);
 

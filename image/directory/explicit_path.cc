@@ -1,31 +1,18 @@
 #include "image/directory/explicit_path.h"
 
-#include <cstdlib>
-#include <memory>
-
 #include "base/file.h"
 #include "base/path.h"
 
 namespace directory {
 
-namespace {
-
-Result<std::string> resolveExistingPathToFullyExplicit(const std::string& path) {
-  const std::unique_ptr<char, decltype(&std::free)> resolved(realpath(path.c_str(), nullptr), &std::free);
-  if (!resolved) return MakeSystemError(errno, "lstat", path);
-  return std::string(resolved.get());
-}
-
-}  // namespace
-
 Result<std::string> ResolvePathToFullyExplicit(const std::string& path) {
   const Status present = Lexists(path);
-  if (present) return resolveExistingPathToFullyExplicit(path);
+  if (present) return RealPath(path);
   if (!IsNotExist(present.error())) return present.error();
 
   const size_t name_begins = path.rfind('/') + 1;  // 0 without a slash
   const std::string parent = path.substr(0, name_begins), name = path.substr(name_begins);
-  const std::string resolved_parent = TRY(resolveExistingPathToFullyExplicit(parent.empty() ? "." : parent));
+  const std::string resolved_parent = TRY(RealPath(parent.empty() ? "." : parent));
   if (name == "." || name == "..") {
     return Errorf("Unexpectedly missing special filename component in {}", path);
   }

@@ -6,12 +6,10 @@
 
 #include <dirent.h>
 #include <sys/stat.h>
-#include <toml++/toml.h>
 
 #include <algorithm>
 #include <map>
 #include <mutex>
-#include <sstream>
 
 #include "base/file.h"
 #include "base/limits.h"
@@ -19,6 +17,7 @@
 #include "base/path.h"
 #include "base/regexp.h"
 #include "base/text.h"
+#include "base/toml.h"
 #include "storage/unshare/unshare.h"
 
 namespace sysregistries {
@@ -49,76 +48,7 @@ Error invalid(std::string text) { return Error::Of(InvalidRegistries{std::move(t
 
 // ---- Reading TOML ----
 
-// A table whose keys are taken one by one; those that nobody took are reported.
-class Table {
- public:
-  Table(const toml::table& table, std::string name) : table_(table), name_(std::move(name)) {}
-
-  const toml::node* Take(std::string_view key) {
-    taken_.emplace_back(key);
-    return table_.get(key);
-  }
-  Status Take(std::string_view key, std::string& to) {
-    if (const toml::node* node = Take(key)) to = TRY(value<std::string>(key, *node, "a string"));
-    return {};
-  }
-  Status Take(std::string_view key, bool& to) {
-    if (const toml::node* node = Take(key)) to = TRY(value<bool>(key, *node, "a boolean"));
-    return {};
-  }
-  Status Take(std::string_view key, std::optional<List>& to) {
-    const toml::node* node = Take(key);
-    if (!node) return {};
-    if (!node->is_array()) return wrong(key, "a list of strings");
-    to.emplace();
-    for (const toml::node& item : *node->as_array()) {
-      to->push_back(TRY(value<std::string>(key, item, "a list of strings")));
-    }
-    return {};
-  }
-  // The tables of an array of tables, or the one table; none when the key is absent.
-  Result<std::vector<Table>> TakeTables(std::string_view key, bool array) {
-    std::vector<Table> tables;
-    const toml::node* node = Take(key);
-    if (!node) return tables;
-    const std::string name = name_ + std::string(key) + ".";
-    if (!array) {
-      if (!node->is_table()) return wrong(key, "a table");
-      tables.emplace_back(*node->as_table(), name);
-      return tables;
-    }
-    if (!node->is_array()) return wrong(key, "an array of tables");
-    for (const toml::node& item : *node->as_array()) {
-      if (!item.is_table()) return wrong(key, "an array of tables");
-      tables.emplace_back(*item.as_table(), name);
-    }
-    return tables;
-  }
-  void Report(List& undecoded) const {
-    for (const auto& [key, node] : table_) {
-      if (std::find(taken_.begin(), taken_.end(), key.str()) == taken_.end())
-        undecoded.push_back(Quote(name_ + std::string(key.str())));
-    }
-  }
-  const toml::table& Content() const { return table_; }
-
- private:
-  Error wrong(std::string_view key, std::string_view expected) const {
-    return Errorf("{}{} must be {}", name_, key, expected);
-  }
-  template <class T>
-  Result<T> value(std::string_view key, const toml::node& node, std::string_view expected) const {
-    const auto found = node.value_exact<T>();
-    if (!found) return wrong(key, expected);
-    return *found;
-  }
-
-  const toml::table& table_;
-  const std::string name_;  // of this table and those around it, with a dot behind each
-  std::vector<std::string> taken_;
-};
-
-Status readEndpoint(Table& table, Endpoint& endpoint) {
+Status readEndpoint(TomlTable& table, Endpoint& endpoint) {
   TRY(table.Take("location", endpoint.Location));
   TRY(table.Take("insecure", endpoint.Insecure));
   return table.Take("pull-from-mirror", endpoint.PullFromMirror);
@@ -132,48 +62,36 @@ struct Decoded {
   std::optional<List> search, insecure, block;  // version 1
 };
 
-Result<Decoded> decode(const toml::table& document, List& undecoded) {
+Result<Decoded> decode(TomlTable& top) {
   Decoded decoded;
   Configuration& v2 = decoded.v2;
-  Table top(document, "");
-  for (Table& entry : TRY(top.TakeTables("registry", true))) {
+  for (TomlTable& entry : TRY(top.TakeTables("registry"))) {
     Registry registry;
     TRY(entry.Take("prefix", registry.Prefix));
     TRY(readEndpoint(entry, registry));
     TRY(entry.Take("blocked", registry.Blocked));
     TRY(entry.Take("mirror-by-digest-only", registry.MirrorByDigestOnly));
-    for (Table& mirror : TRY(entry.TakeTables("mirror", true))) {
+    for (TomlTable& mirror : TRY(entry.TakeTables("mirror"))) {
       TRY(readEndpoint(mirror, registry.Mirrors.emplace_back()));
-      mirror.Report(undecoded);
     }
-    entry.Report(undecoded);
     v2.registries.push_back(std::move(registry));
   }
   TRY(top.Take("unqualified-search-registries", v2.unqualified_search_registries));
   TRY(top.Take("credential-helpers", v2.credential_helpers));
   TRY(top.Take("short-name-mode", decoded.short_name_mode));
   TRY(top.Take("additional-layer-store-auth-helper", v2.additional_layer_store_auth_helper));
-  for (Table& table : TRY(top.TakeTables("aliases", false))) {
-    for (const auto& [name, node] : table.Content()) {
-      TRY(table.Take(name.str(), decoded.aliases[std::string(name.str())]));
-    }
-  }
-  decoded.has_v2 = document.contains("registry") || document.contains("aliases") ||
-                   v2.unqualified_search_registries || v2.credential_helpers ||
-                   !decoded.short_name_mode.empty() || !v2.additional_layer_store_auth_helper.empty();
+  TRY(top.Take("aliases", decoded.aliases));
+  decoded.has_v2 = top.Has("registry") || top.Has("aliases") || v2.unqualified_search_registries ||
+                   v2.credential_helpers || !decoded.short_name_mode.empty() ||
+                   !v2.additional_layer_store_auth_helper.empty();
 
-  for (Table& v1 : TRY(top.TakeTables("registries", false))) {
-    const std::pair<const char*, std::optional<List>*> lists[] = {
-        {"search", &decoded.search}, {"insecure", &decoded.insecure}, {"block", &decoded.block}};
-    for (const auto& [name, list] : lists) {
-      for (Table& table : TRY(v1.TakeTables(name, false))) {
-        TRY(table.Take("registries", *list));
-        table.Report(undecoded);
-      }
-    }
-    v1.Report(undecoded);
+  TomlTable v1 = TRY(top.TakeTable("registries"));
+  const std::pair<const char*, std::optional<List>*> lists[] = {
+      {"search", &decoded.search}, {"insecure", &decoded.insecure}, {"block", &decoded.block}};
+  for (const auto& [name, list] : lists) {
+    TomlTable table = TRY(v1.TakeTable(name));
+    TRY(table.Take("registries", *list));
   }
-  top.Report(undecoded);
   return decoded;
 }
 
@@ -328,33 +246,17 @@ Status readAliases(const std::map<std::string, std::string>& aliases, const std:
   return {};
 }
 
-Result<toml::table> parseFile(const std::string& path) {
-  const std::string text = TRY(ReadFile(path, limits::kConfigurationFile));
-  try {
-    return toml::parse(text, path);
-  } catch (const toml::parse_error& error) {
-    return Errorf("line {}: {}", error.source().begin.line, error.description());
-  }
-}
-
-std::string onOneLine(toml::table document) {
-  document.is_inline(true);
-  std::ostringstream text;
-  text << document;
-  return ReplaceAll(text.str(), "\n", " ");
-}
-
 Result<Configuration> loadConfigFile(const std::string& path, bool force_v2) {
   LogDebug("Loading registries configuration {}", Quote(path));
-  const toml::table document = TRY(parseFile(path));
-  List undecoded;
-  Decoded decoded = TRY(decode(document, undecoded));
+  TomlTable document = TRY(TomlTable::Read(path));
+  Decoded decoded = TRY(decode(document));
+  const List undecoded = document.Unknown();
   if (!undecoded.empty()) LogDebug("Failed to decode keys [{}] from {}", Join(undecoded, " "), Quote(path));
 
   Configuration& configuration = decoded.v2;
   if (decoded.search || decoded.insecure || decoded.block) {
     if (force_v2) return invalid("registry must be in v2 format but is in v1");
-    if (decoded.has_v2) return invalid("mixing sysregistry v1/v2 is not supported: " + onOneLine(document));
+    if (decoded.has_v2) return invalid("mixing sysregistry v1/v2 is not supported: " + document.OnOneLine());
     configuration.registries = TRY(convertToV2(decoded));
     configuration.unqualified_search_registries = decoded.search;
   }

@@ -30,11 +30,7 @@ bool usable(const std::string& path) {
 }
 
 Result<std::string> findRuntimeDir() {
-  if (const std::string given = variable("XDG_RUNTIME_DIR"); !given.empty()) {
-    char real[PATH_MAX];
-    if (!realpath(given.c_str(), real)) return MakeSystemError(errno, "lstat", given);
-    return std::string(real);
-  }
+  if (const std::string given = variable("XDG_RUNTIME_DIR"); !given.empty()) return RealPath(given);
   const std::string uid = std::to_string(unshare::GetRootlessUID());
   const std::string run = path::Join("/run/user", uid);
   if (usable(run)) return run;

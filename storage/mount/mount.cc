@@ -105,8 +105,7 @@ Result<bool> Mounted(const std::string& path) {
   }
   // Kernels before 5.8 have the mount table only.
   const std::string absolute = TRY(path::Absolute(path));
-  char real[PATH_MAX];
-  const std::string wanted = realpath(absolute.c_str(), real) ? real : absolute;
+  const std::string wanted = RealPath(absolute).value_or(absolute);
   const std::vector<Info> mounts = TRY(GetMounts());
   return std::any_of(mounts.begin(), mounts.end(), [&](const Info& m) { return m.mountpoint == wanted; });
 }
@@ -154,10 +153,8 @@ Status RecursiveUnmount(const std::string& target) {
   std::vector<Info> mounts = TRY(GetMounts());
   // The table has paths without links. The target itself may be one: what it leads to is not meant.
   const std::string absolute = TRY(path::Absolute(target));
-  char real[PATH_MAX];
-  const std::string top = realpath(path::Dir(absolute).c_str(), real)
-                              ? path::Join(std::string_view(real), path::Base(absolute))
-                              : absolute;
+  const std::string parent = path::Dir(absolute);
+  const std::string top = path::Join(RealPath(parent).value_or(parent), path::Base(absolute));
   std::stable_sort(mounts.begin(), mounts.end(),
                    [](const Info& a, const Info& b) { return a.mountpoint.size() > b.mountpoint.size(); });
   Status last;

@@ -78,15 +78,22 @@ Result<bool> IsSetID(const std::string& path, mode_t mask, int capability) {
   return (data.data[capability / 32].permitted >> (capability % 32) & 1) != 0;
 }
 
+Result<std::optional<Account>> LookupAccount(uid_t uid) {
+  std::string buffer(16 << 10, '\0');
+  passwd entry, *found = nullptr;
+  const int number = getpwuid_r(uid, &entry, buffer.data(), buffer.size(), &found);
+  if (found) return Account{entry.pw_name, entry.pw_dir, entry.pw_uid, entry.pw_gid};
+  if (number == 0 || number == ENOENT || number == ESRCH) return std::nullopt;
+  return MakeSystemError(number, "getpwuid_r");
+}
+
 Result<std::string> HomeDir() {
   static const Result<std::string> home = []() -> Result<std::string> {
     if (const char* given = std::getenv("HOME"); given && *given) return std::string(given);
-    std::string buffer(16 << 10, '\0');
-    passwd account, *found = nullptr;
     const auto uid = static_cast<uid_t>(GetRootlessUID());
-    const int number = getpwuid_r(uid, &account, buffer.data(), buffer.size(), &found);
-    if (found) return std::string(found->pw_dir);
-    const Error cause = number != 0 ? MakeSystemError(number) : Errorf("user: unknown userid {}", uid);
+    const Result<std::optional<Account>> account = LookupAccount(uid);
+    if (account && *account) return (*account)->home;
+    const Error cause = account ? Errorf("user: unknown userid {}", uid) : account.error();
     return Errorf("unable to resolve HOME directory: {}", Wrap(cause));
   }();
   return home;

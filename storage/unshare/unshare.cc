@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <linux/capability.h>
-#include <pwd.h>
 #include <sched.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -335,21 +334,9 @@ class Forwarding : public Runnable {
   Cmd& cmd_;
 };
 
-struct Account {
-  std::string name;
-  uid_t uid = getuid();
-  gid_t gid = getgid();
-};
-
 Result<Account> currentUser() {
-  Account account;
-  std::string buffer(16 << 10, '\0');
-  passwd entry, *found = nullptr;
-  const int number = getpwuid_r(account.uid, &entry, buffer.data(), buffer.size(), &found);
-  if (found) return Account{entry.pw_name, entry.pw_uid, entry.pw_gid};
   // A container may lack the file or the entry. The IDs are all that is needed then.
-  if (number == 0 || number == ENOENT || number == ESRCH) return account;
-  return MakeSystemError(number, "getpwuid_r");
+  return TRY(LookupAccount(getuid())).value_or(Account{.uid = getuid(), .gid = getgid()});
 }
 
 // The user as root, followed by the subordinate ranges without gaps.

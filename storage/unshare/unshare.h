@@ -40,6 +40,14 @@ Result<bool> HasCapSysAdmin();
 // Whether a program gets these mode bits (S_ISUID or S_ISGID) or this capability when it is run.
 Result<bool> IsSetID(const std::string& path, mode_t mask, int capability);
 
+struct Account {
+  std::string name, home;
+  uid_t uid = 0;
+  gid_t gid = 0;
+};
+// The entry of the user database; none where that has no such user, or does not exist.
+Result<std::optional<Account>> LookupAccount(uid_t uid);
+
 // HOME, else from the user database.
 Result<std::string> HomeDir();
 

@@ -69,13 +69,13 @@ Result<Fd> Files::LockIndex() const {
 Result<std::unique_ptr<AtomicFileWriter>> Files::PrepareIndex(std::string_view text) const {
   std::string path = IndexPath();
   mode_t mode = 0644;
-  const std::unique_ptr<char, decltype(&std::free)> target(realpath(path.c_str(), nullptr), &std::free);
+  const Result<std::string> target = RealPath(path);
   struct stat status;
-  if (target && stat(target.get(), &status) == 0) {
-    path = target.get();
+  if (target && stat(target->c_str(), &status) == 0) {
+    path = *target;
     mode = status.st_mode & 07777;
-  } else if (errno != ENOENT) {
-    return MakeSystemError(errno, "stat", path);
+  } else if (const int number = target ? errno : target.error().Errno(); number != ENOENT) {
+    return MakeSystemError(number, "stat", path);
   }
   auto writer = TRY(AtomicFileWriter::New(path, mode));
   TRY(writer->Write(text));
