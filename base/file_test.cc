@@ -200,8 +200,32 @@ TEST_F(FileTest, RemovalNeverEntersAMount) {
 TEST(Lists, OptionsAndFolding) {
   EXPECT_EQ(*ParseKeyValueOpt(" a = b=c "), (std::pair<std::string, std::string>("a", "b=c")));
   EXPECT_EQ(ParseKeyValueOpt("ab").error().Message(), "unable to parse key/value option: ab");
+  EXPECT_EQ(Base32("foobar"), "MZXW6YTBOI======");
   EXPECT_TRUE(InSlice({"x", "Ab"}, "aB"));
   EXPECT_EQ(RemoveFromSlice({"x", "Ab", "y"}, "aB"), (std::vector<std::string>{"x", "y"}));
+}
+
+TEST(Text, SizesWithUnits) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"0", "0"},
+      {"7b", "7"},
+      {"10 k", "10240"},
+      {"1.5k", "1536"},
+      {"0.3K", "307"},
+      {"10GiB", "10737418240"},
+      {"1pb", "1125899906842624"},
+      {"10kk", "invalid suffix: 'kk'"},
+      {"1bb", "invalid suffix: 'bb'"},
+      {"", "invalid size: ''"},
+      {"-1k", "invalid size: '-1k'"},
+      {"1.2.3", "invalid size: '1.2.3'"},
+      {"1  k", "invalid size: '1  k'"},
+      {"8192p", "invalid size: '8192p'"},
+  };
+  for (const auto& [text, expected] : kCases) {
+    const Result<int64_t> size = ParseSize(text);
+    EXPECT_EQ(size ? std::to_string(*size) : size.error().Message(), expected) << text;
+  }
 }
 
 }  // namespace

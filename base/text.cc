@@ -162,6 +162,19 @@ Result<std::string> FromHex(std::string_view text) {
   return out;
 }
 
+std::string Base32(std::string_view bytes) {
+  constexpr std::string_view kDigits = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
+  std::string text;
+  unsigned bits = 0, count = 0;
+  for (const char c : bytes) {
+    bits = bits << 8 | static_cast<uint8_t>(c);
+    for (count += 8; count >= 5; count -= 5) text += kDigits[bits >> (count - 5) & 31];
+  }
+  if (count > 0) text += kDigits[bits << (5 - count) & 31];
+  while (text.size() % 8 != 0) text += '=';
+  return text;
+}
+
 std::string Base64(std::string_view bytes, Base64Form form) {
   std::string out;
   out.reserve((bytes.size() + 2) / 3 * 4);
@@ -302,6 +315,40 @@ template Result<unsigned> ParseInteger(std::string_view, int);
 template Result<unsigned long> ParseInteger(std::string_view, int);
 template Result<unsigned long long> ParseInteger(std::string_view, int);
 template Result<uint16_t> ParseInteger(std::string_view, int);
+
+Result<bool> ParseBool(std::string_view text) {
+  for (const char* yes : {"1", "t", "T", "TRUE", "true", "True"}) {
+    if (text == yes) return true;
+  }
+  for (const char* no : {"0", "f", "F", "FALSE", "false", "False"}) {
+    if (text == no) return false;
+  }
+  return Errorf("{}: invalid syntax", Quote(text));
+}
+
+Result<int64_t> ParseSize(std::string_view text) {
+  const std::string_view number = text.substr(0, text.find_first_not_of("0123456789."));
+  double size = 0;
+  const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), size);
+  std::string_view rest = text.substr(number.size());
+  if (rest.starts_with(' ')) rest.remove_prefix(1);
+  if (error != std::errc() || end != number.data() + number.size() ||
+      rest.find_first_of("0123456789. ") != rest.npos) {
+    return Errorf("invalid size: '{}'", text);
+  }
+
+  const std::string unit = ToLower(rest);
+  if (!unit.empty() && unit != "b") {
+    const size_t power = std::string_view("kmgtp").find(unit[0]);
+    const std::string_view ending = std::string_view(unit).substr(1);
+    if (power == unit.npos || (ending != "" && ending != "b" && ending != "ib")) {
+      return Errorf("invalid suffix: '{}'", unit);
+    }
+    size *= static_cast<double>(int64_t{1024} << (10 * power));
+  }
+  if (size >= 0x1p63) return Errorf("invalid size: '{}'", text);
+  return static_cast<int64_t>(size);
+}
 
 char32_t NextRune(std::string_view& text, bool* valid) {
   auto byte = [&](size_t i) { return static_cast<unsigned char>(text[i]); };

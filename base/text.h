@@ -38,6 +38,7 @@ enum class Base64Form {
 std::string Base64(std::string_view bytes, Base64Form form = Base64Form::kStandard);
 // Line breaks inside the text are skipped; anything else that does not belong to the form is an error.
 Result<std::string> FromBase64(std::string_view text, Base64Form form = Base64Form::kStandard);
+std::string Base32(std::string_view bytes);  // A to Z and 2 to 7, padded
 
 // ---- Strings ----
 
@@ -64,6 +65,11 @@ Result<std::pair<std::string, std::string>> ParseKeyValueOpt(std::string_view op
 // one.
 template <std::integral T>
 Result<T> ParseInteger(std::string_view text, int base = 10);
+// 1, t, T, TRUE, true, True and their opposites; else "%q: invalid syntax".
+Result<bool> ParseBool(std::string_view text);
+// Bytes, from "512", "1.5k", "10 MB" or "2GiB": the units up to p are powers of 1024 in each of their
+// spellings. Fails with "invalid size: '%s'" or "invalid suffix: '%s'".
+Result<int64_t> ParseSize(std::string_view text);
 
 // ---- UTF-8 ----
 

@@ -51,24 +51,12 @@ Result<std::string> hash(Reader& data, const signatureAlgorithm& algorithm) {
 
 // ---- Key IDs ----
 
-std::string base32(std::string_view bytes) {
-  std::string text;
-  unsigned bits = 0, count = 0;
-  for (const char c : bytes) {
-    bits = bits << 8 | static_cast<uint8_t>(c);
-    for (count += 8; count >= 5; count -= 5) {
-      text += "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567"[bits >> (count - 5) & 31];
-    }
-  }
-  return text;  // whole groups of five bytes, so nothing is left over
-}
-
 std::string keyIDFromCryptoKey(const EVP_PKEY* key) {
   const auto der = crypto::PublicKeyDer(key);
   if (!der) return "";
   digest::Hasher hasher;
   hasher.Update(*der);
-  const std::string text = base32(std::string_view(hasher.Bytes()).substr(0, 30));
+  const std::string text = Base32(std::string_view(hasher.Bytes()).substr(0, 30));
   std::string id;
   for (size_t i = 0; i < text.size(); i += 4) id += (i ? ":" : "") + text.substr(i, 4);
   return id;

@@ -54,16 +54,6 @@ Result<std::vector<std::string>> parseList(std::string_view text) {
 
 }  // namespace
 
-Result<bool> ParseBool(std::string_view text) {
-  for (const char* yes : {"1", "t", "T", "TRUE", "true", "True"}) {
-    if (text == yes) return true;
-  }
-  for (const char* no : {"0", "f", "F", "FALSE", "false", "False"}) {
-    if (text == no) return false;
-  }
-  return Errorf("{}: invalid syntax", Quote(text));
-}
-
 Result<std::chrono::nanoseconds> ParseDuration(std::string_view text) {
   static constexpr struct {
     std::string_view name;

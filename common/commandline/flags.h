@@ -70,8 +70,6 @@ class FlagSet {
   std::vector<std::shared_ptr<Flag>> flags_;
 };
 
-// A bool as options take it: 1, t, T, TRUE, true, True and their opposites.
-Result<bool> ParseBool(std::string_view text);
 // 1h30m, 1.5s, -2ms.
 Result<std::chrono::nanoseconds> ParseDuration(std::string_view text);
 

@@ -1,16 +1,13 @@
 #include "storage/label/label.h"
 
-#include <selinux/selinux.h>
-
 #include <cerrno>
 #include <mutex>
 #include <optional>
 #include <random>
 #include <set>
 
-#include "base/file.h"
-#include "base/limits.h"
 #include "base/text.h"
+#include "storage/system/kernel.h"
 
 namespace storage::label {
 
@@ -43,7 +40,7 @@ std::optional<SecurityContext> findContext(std::string_view contexts, std::strin
 // Empty where SELinux is off or its policy knows no containers.
 Result<std::string> hostContexts() {
   if (!Enabled()) return std::string();
-  auto contexts = ReadFile(selinux_lxc_contexts_path(), limits::kConfigurationFile);
+  auto contexts = system::Kernel::Current().ContainerContexts();
   if (!contexts && IsNotExist(contexts.error())) return std::string();
   return contexts;
 }
@@ -72,7 +69,7 @@ Result<std::string> reserveUnusedLevel() {
 
 }  // namespace
 
-bool Enabled() { return is_selinux_enabled() > 0; }
+bool Enabled() { return system::Kernel::Current().SELinuxEnabled(); }
 
 Result<Labels> InitLabels(const std::vector<std::string>& options) {
   return ChooseLabels(TRY(hostContexts()), options);
@@ -113,14 +110,13 @@ std::string PrivContainerMountLabel() {
 }
 
 Status SecurityCheckContext(const std::string& label) {
-  if (security_check_context(label.c_str()) != 0) return MakeSystemError(errno, "checking context", label);
-  return {};
+  if (system::Kernel::Current().ValidSecurityContext(label)) return {};
+  return MakeSystemError(EINVAL, "checking context", label);
 }
 
 Status SetFileLabel(const std::string& path, const std::string& label) {
   if (label.empty() || !Enabled()) return {};
-  if (setfilecon(path.c_str(), label.c_str()) != 0) return MakeSystemError(errno, "setfilecon", path);
-  return {};
+  return system::Kernel::Current().SetFileContext(path, label);
 }
 
 std::string FormatMountLabel(std::string_view options, std::string_view mount_label) {

@@ -15,6 +15,7 @@
 #include "base/file.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "storage/system/kernel.h"
 
 namespace storage::mount {
 
@@ -64,9 +65,16 @@ constexpr Option kOptions[] = {
     {"nostrictatime", true, MS_STRICTATIME},
 };
 
-Error failed(MountError error) {
-  Error cause = MakeSystemError(error.number);
-  return Error::Of(std::move(error), {std::move(cause)});
+Error failed(MountError error, const Error& cause) {
+  error.number = cause.Errno();
+  return Error::Of(std::move(error), {cause});
+}
+
+Status call(const char* op, const std::string& source, const std::string& target, const std::string& type,
+            unsigned long flags, const std::string& data) {
+  const Status mounted = system::Kernel::Current().Mount(source, target, type, flags, data);
+  if (!mounted) return failed({op, source, target, flags, data}, mounted.error());
+  return {};
 }
 
 }  // namespace
@@ -121,32 +129,25 @@ Status mount(const std::string& device, const std::string& target, const std::st
              unsigned long flags, const std::string& data) {
   const unsigned long plain = flags & ~kPropagation;
   const bool remount = flags & MS_REMOUNT || device.empty() || device == "none";
-  if ((!remount || !data.empty()) &&
-      ::mount(device.c_str(), target.c_str(), type.c_str(), plain, data.c_str()) != 0) {
-    return failed({"mount", device, target, plain, data, errno});
-  }
-  if (flags & kPropagation && ::mount("", target.c_str(), "", flags & kPropagationCall, "") != 0) {
-    return failed({"remount", "", target, flags & kPropagationCall, "", errno});
-  }
+  if (!remount || !data.empty()) TRY(call("mount", device, target, type, plain, data));
+  if (flags & kPropagation) TRY(call("remount", "", target, "", flags & kPropagationCall, ""));
   // The call that binds ignores that it shall be read-only.
-  if ((plain & kReadOnlyBind) == kReadOnlyBind &&
-      ::mount("", target.c_str(), "", plain | MS_REMOUNT, data.c_str()) != 0) {
-    return failed({"remount-ro", "", target, plain | MS_REMOUNT, "", errno});
-  }
+  if ((plain & kReadOnlyBind) == kReadOnlyBind)
+    TRY(call("remount-ro", "", target, "", plain | MS_REMOUNT, ""));
   return {};
 }
 
 Status Unmount(const std::string& target) { return unmount(target, MNT_DETACH); }
 
 Status unmount(const std::string& target, int flags) {
-  int number = 0;
-  for (int i = 0; i < 50; ++i) {
-    if (umount2(target.c_str(), flags) == 0 || errno == EINVAL) return {};
-    number = errno;
-    if (number != EBUSY) break;
+  for (int attempt = 1;; ++attempt) {
+    const Status unmounted = system::Kernel::Current().Unmount(target, flags);
+    if (unmounted || unmounted.error().Errno() == EINVAL) return {};
+    if (unmounted.error().Errno() != EBUSY || attempt == 50) {
+      return failed({"umount", "", target, static_cast<unsigned long>(flags)}, unmounted.error());
+    }
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
   }
-  return failed({"umount", "", target, static_cast<unsigned long>(flags), "", number});
 }
 
 Status RecursiveUnmount(const std::string& target) {
@@ -186,7 +187,7 @@ std::string unescape(std::string_view text) {
 
 Result<std::vector<Info>> GetMounts() {
   std::vector<Info> mounts;
-  const std::string table = TRY(ReadFile("/proc/self/mountinfo", 256 << 20));
+  const std::string table = TRY(system::Kernel::Current().MountTable());
   for (const std::string& line : Split(table, "\n")) {
     if (line.empty()) continue;
     // ID, parent, device, root, mount point, options, any number of tags, "-", type, source, super options

@@ -29,7 +29,7 @@ std::pair<unsigned long, std::string> ParseOptions(std::string_view options);
 Status Mount(const std::string& device, const std::string& target, const std::string& type,
              std::string_view options);
 // The same with flags, whatever the target is. Propagation flags, and a read-only bind, take calls of their
-// own.
+// own. A remount without data makes no call: system::Kernel has the plain ones.
 Status mount(const std::string& device, const std::string& target, const std::string& type,
              unsigned long flags, const std::string& data = "");
 

@@ -57,7 +57,9 @@ StatT FromStatT(const struct stat& info) {
           .rdev = info.st_rdev,
           .size = info.st_size,
           .mtim = info.st_mtim,
-          .dev = info.st_dev};
+          .dev = info.st_dev,
+          .ino = info.st_ino,
+          .nlink = info.st_nlink};
 }
 
 Result<StatT> Stat(const std::string& path) {

@@ -37,6 +37,8 @@ struct StatT {
   int64_t size = 0;
   timespec mtim{};
   uint64_t dev = 0;
+  uint64_t ino = 0;
+  uint64_t nlink = 0;
 };
 StatT FromStatT(const struct stat& info);
 Result<StatT> Stat(const std::string& path);
