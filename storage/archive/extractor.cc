@@ -54,6 +54,14 @@ timespec timeToTimespec(const Time& time) {
   return {.tv_sec = time.Unix(), .tv_nsec = time.Nanoseconds()};
 }
 
+Status checkOwner(const Extractor::Settings& settings, const tar::Header& header) {
+  if (!settings.change_owner && !settings.force_mask) return {};
+  // Cut to 32 bits they would be others: 2^32 is root.
+  constexpr int64_t kEnd = std::numeric_limits<uint32_t>::max();
+  if (header.Uid >= 0 && header.Uid < kEnd && header.Gid >= 0 && header.Gid < kEnd) return {};
+  return Errorf("the owner {}:{} of {} is out of range", header.Uid, header.Gid, Quote(header.Name));
+}
+
 }  // namespace
 
 // A file through its descriptor; everything else by its name in an open directory, since opening a device or
@@ -269,13 +277,7 @@ Status Extractor::Create(const std::string& name, const tar::Header& header, Rea
     return Error::Of(
         BreakoutError{fmt::format("{} would replace {}", Quote(header.Name), Quote(destination_))});
   }
-  if (settings_.change_owner || settings_.force_mask) {
-    // Cut to 32 bits they would be others: 2^32 is root.
-    constexpr int64_t kEnd = std::numeric_limits<uint32_t>::max();
-    if (header.Uid < 0 || header.Uid >= kEnd || header.Gid < 0 || header.Gid >= kEnd) {
-      return Errorf("the owner {}:{} of {} is out of range", header.Uid, header.Gid, Quote(header.Name));
-    }
-  }
+  TRY(checkOwner(settings_, header));
   const mode_t mode = settings_.force_mask.value_or(static_cast<mode_t>(header.Mode & 07777));
   const Place place = TRY(Enter(name));
   Target target{.directory = place.directory, .name = place.name.c_str(), .has_proc = has_proc_};
@@ -316,6 +318,11 @@ Status Extractor::Create(const std::string& name, const tar::Header& header, Rea
     }
   }
   return {};
+}
+
+Status Extractor::ApplyHeader(int file, const tar::Header& header, const std::string& name) {
+  TRY(checkOwner(settings_, header));
+  return applyHeader({.fd = file}, header, name);
 }
 
 Status Extractor::changeOwner(const Target& target, int64_t uid, int64_t gid, const std::string& name) {

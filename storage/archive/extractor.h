@@ -66,6 +66,10 @@ class Extractor {
   // directory is put there. The header's owner is one of this host.
   Status Create(const std::string& name, const tar::Header& header, Reader& content);
 
+  // What Create does last, for a regular file that the caller has created and filled itself: owner, mode,
+  // times and attributes. The one call that several threads may make at once.
+  Status ApplyHeader(int file, const tar::Header& header, const std::string& name);
+
   // Removes a name with all below it; success when it does not exist.
   Status Remove(const std::string& name);
 
@@ -120,5 +124,12 @@ class Extractor {
   std::string buffer_;
   Handler whiteouts_;
 };
+
+// The two things that Unpack makes of its options, for whoever must build the same tree in another way: the
+// extractor's settings, and the owner that an entry gets on this host.
+struct TarOptions;
+Extractor::Settings UnpackSettings(const TarOptions& options);
+Status remapIDs(const idtools::IDMappings& mappings, const std::optional<idtools::IDPair>& owner,
+                tar::Header& header);
 
 }  // namespace storage::archive

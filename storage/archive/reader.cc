@@ -18,9 +18,6 @@
 
 namespace storage::archive {
 
-namespace {
-
-// Gives the header the owner that the entry gets on this host.
 Status remapIDs(const idtools::IDMappings& mappings, const std::optional<idtools::IDPair>& owner,
                 tar::Header& header) {
   const auto pair = TRY(mappings.ToHost(owner.value_or(idtools::IDPair{header.Uid, header.Gid})));
@@ -29,7 +26,16 @@ Status remapIDs(const idtools::IDMappings& mappings, const std::optional<idtools
   return {};
 }
 
-}  // namespace
+Extractor::Settings UnpackSettings(const TarOptions& options) {
+  return {.change_owner = !options.NoLchown && !options.ForceMask,
+          .ignore_chown_errors = options.IgnoreChownErrors,
+          .in_user_ns = options.InUserNS,
+          .force_mask = options.ForceMask,
+          .no_overwrite_dir_non_dir = options.NoOverwriteDirNonDir,
+          .set_id_bits = !options.NoLchown,
+          .overlay = options.WhiteoutFormat == WhiteoutFormat::kOverlay,
+          .root = idtools::IDMappings(options.UIDMaps, options.GIDMaps).RootPair()};
+}
 
 Status Untar(Reader& stream, const std::string& destination, const TarOptions& options) {
   const auto plain = TRY(DecompressStream(stream));
@@ -42,15 +48,7 @@ Status Untar(Reader& stream, const std::string& destination, const TarOptions& o
 Status Unpack(Reader& stream, const std::string& destination, const TarOptions& options) {
   const idtools::IDMappings mappings(options.UIDMaps, options.GIDMaps);
   const bool overlay = options.WhiteoutFormat == WhiteoutFormat::kOverlay;
-  const auto extractor =
-      TRY(Extractor::New(destination, {.change_owner = !options.NoLchown && !options.ForceMask,
-                                       .ignore_chown_errors = options.IgnoreChownErrors,
-                                       .in_user_ns = options.InUserNS,
-                                       .force_mask = options.ForceMask,
-                                       .no_overwrite_dir_non_dir = options.NoOverwriteDirNonDir,
-                                       .set_id_bits = !options.NoLchown,
-                                       .overlay = overlay,
-                                       .root = mappings.RootPair()}));
+  const auto extractor = TRY(Extractor::New(destination, UnpackSettings(options)));
   const auto excluded = [&](const std::string& name) {
     return std::any_of(options.ExcludePatterns.begin(), options.ExcludePatterns.end(),
                        [&](const std::string& prefix) { return name.starts_with(prefix); });
