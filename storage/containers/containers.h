@@ -58,7 +58,4 @@ class ContainerStore final : public records::ItemStore<Container> {
 Result<std::shared_ptr<ContainerStore>> newContainerStore(const std::string& dir, const std::string& rundir,
                                                           bool transient);
 
-// ErrBadIDMappings, naming each range that shares an ID with an earlier one on either side.
-Status hasOverlappingRanges(const idtools::IDMapList& mappings);
-
 }  // namespace storage::containers

@@ -43,7 +43,8 @@ class ImageStore final : public records::ItemStore<Image> {
   void named(Image& image, const std::string& name) override;
 
   Status saveNew(Image& image, const ImageOptions& options);
-  Status setItem(Image& image, const std::string& key, std::string_view data, const digest::Digest& digest);
+  Result<bool> setItem(Image& image, const std::string& key, std::string_view data,
+                       const digest::Digest& digest);
 
   records::DigestIndex<Image> bydigest_;
 };

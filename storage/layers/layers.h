@@ -137,16 +137,19 @@ class LayerStore final : public records::RecordStore<Layer> {
 
   // create.cc
   class Creation;
+  Status abandon(Layer& layer);
   Status checkUnused(const std::string& id, const records::NameList& names) const;
 
   // apply.cc
   Result<int64_t> applyDiffWithOptions(Layer& layer, const LayerOptions& options, Reader& diff);
   Result<std::unique_ptr<AtomicFileWriter>> newTarSplit(const std::string& id) const;
+  void setDigests(Layer& layer, const digest::Digest& compressed, const digest::Digest& uncompressed,
+                  const digest::Digest& toc);
   Result<drivers::DriverWithDiffer*> differDriver() const;
 
   // diff.cc
   Result<drivers::DiffSides> findParentAndLayer(const std::string& from, const std::string& to) const;
-  Result<std::unique_ptr<Reader>> reassemble(const std::string& id, std::unique_ptr<Reader> tar_split);
+  Result<std::unique_ptr<Reader>> plainDiff(const drivers::DiffSides& sides);
   Result<std::unique_ptr<drivers::FileGetCloser>> newFileGetter(const std::string& id);
 
   // mounts.cc
@@ -174,6 +177,9 @@ Result<std::shared_ptr<LayerStore>> newLayerStore(const std::string& rundir, con
 // Shows incomplete layers as they are, and fails with ErrLayerNameClash where two have one name.
 Result<std::shared_ptr<LayerStore>> newROLayerStore(const std::string& rundir, const std::string& layerdir,
                                                     std::shared_ptr<drivers::Driver> driver);
+
+// The record that an additional layer store has of its layer.
+Result<Layer> ReadLayerInfo(drivers::AdditionalLayer& additional);
 
 inline idtools::IDMappings MappingsOf(const Layer& layer) { return {layer.UIDMap, layer.GIDMap}; }
 

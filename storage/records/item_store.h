@@ -24,9 +24,9 @@ class ItemStore : public RecordStore<Record> {
 
   // ErrBadBigDataName for an empty key, with "can't <action>". A "{}" in the action stands for the kind.
   Status requireKey(const std::string& key, std::string_view action) const;
-  // Writes the item, and saves the record if that changes it.
-  Status setBigData(Record& record, const std::string& key, std::string_view data,
-                    const digest::Digest& digest);
+  // Writes the item and enters it in the record, which is not saved. Tells whether that changed the record.
+  Result<bool> writeItem(Record& record, const std::string& key, std::string_view data,
+                         const digest::Digest& digest);
   // Deletes a record whose creation failed, and returns the failure.
   Error abandon(const Record& record, const Error& failure);
 };

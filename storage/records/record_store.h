@@ -36,6 +36,12 @@ struct Layout {
   bool watch_times = false;          // a file with another modification time is loaded again
 };
 
+// Files of a store that are read whole. One that is missing reads as empty. One is written in one step, with
+// its directory and for the owner only, and is refused where it would be too large to be read again.
+Result<std::string> ReadIfExists(const std::string& file);
+Status WriteStoreFile(const std::string& file, std::string_view content,
+                      const AtomicWriteOptions& options = {}, Time* modified = nullptr);
+
 template <class Record>
 class RecordStore : public SharedState {
  public:
@@ -107,7 +113,9 @@ class RecordStore : public SharedState {
   Status load(bool locked_for_writing) final;
   Result<bool> filesModified() const final;
   Status readFile(size_t file, Records& into) const;
-  Status writeFile(size_t file);
+  std::string encode(Locations location) const;
+  Status writeFiles(Locations locations);
+  static Locations claimNames(Record& record, Records& in);
   std::optional<Error> findFault(const Records& loaded) const;
 
   Records records_;

@@ -67,11 +67,12 @@ class SharedState : public std::enable_shared_from_this<SharedState> {
 
  private:
   friend class Guard;
-  Result<std::vector<lockfile::Held>> lockFiles(bool writing);
-  Guard enter(std::vector<lockfile::Held> files, bool writing);
-  Result<std::vector<lockfile::Held>> reloadForReading(std::vector<lockfile::Held> files);
+  using HeldFiles = std::vector<lockfile::Held>;
+  Result<HeldFiles> lockFiles(bool writing);
+  Guard enter(HeldFiles files, bool writing);
+  Result<Guard> tryReading();
   Result<bool> recordsModified() const;
-  Result<bool> modified() const;
+  Result<bool> modified();
   Status reloadIfChanged(bool locked_for_writing);
 
   const LockFiles lockfiles_;

@@ -35,6 +35,11 @@ std::string bigEndian(uint64_t value) {
   return bytes;
 }
 
+Status claimPath(std::unordered_set<std::string>& paths, const std::string& name) {
+  if (paths.insert(path::Clean(name)).second) return {};
+  return Errorf("{}: {}", Wrap(ErrDuplicatePath), Quote(name));
+}
+
 }  // namespace
 
 uint64_t Crc64(uint64_t crc, std::string_view data) {
@@ -60,8 +65,8 @@ Status Recorder::Member(const tar::Header& header) {
   name_ = header.Name;
   size_ = 0;
   crc_ = 0;
-  if (!paths_.insert(path::Clean(name_)).second) return ErrDuplicatePath;
-  return {};
+  if (see_) see_(header);
+  return claimPath(paths_, name_);
 }
 
 Status Recorder::Content(std::string_view data) {
@@ -97,13 +102,13 @@ Status Recorder::write(Entry entry) {
   return records_.Write(json::Encode(line) + "\n");
 }
 
-std::unique_ptr<Reader> Record(std::unique_ptr<Reader> archive, Writer& records) {
+std::unique_ptr<Reader> Record(std::unique_ptr<Reader> archive, Writer& records, HeaderWatcher see) {
   struct State {
-    explicit State(Writer& records) : recorder(records), scanner(recorder) {}
+    State(Writer& records, HeaderWatcher see) : recorder(records, std::move(see)), scanner(recorder) {}
     Recorder recorder;
     tar::Scanner scanner;
   };
-  auto state = std::make_shared<State>(records);
+  auto state = std::make_shared<State>(records, std::move(see));
   return std::make_unique<TeeReader>(
       std::move(archive), [state](std::string_view data) { return state->scanner.Write(data); },
       [state]() -> Status {
@@ -122,7 +127,7 @@ Result<std::optional<Entry>> RecordReader::Next() {
               .Size = line->Size,
               .Payload = std::move(line->Payload),
               .Position = line->Position};
-  if (entry.Type == Entry::kFile && !paths_.insert(path::Clean(entry.Name)).second) return ErrDuplicatePath;
+  if (entry.Type == Entry::kFile) TRY(claimPath(paths_, entry.Name));
   return std::optional<Entry>(std::move(entry));
 }
 

@@ -38,11 +38,13 @@ struct Entry {
 // The CRC-64 of ISO 3309, continued from `crc` (0 at first).
 uint64_t Crc64(uint64_t crc, std::string_view data);
 
+using HeaderWatcher = std::function<void(const tar::Header&)>;
+
 // Writes the record of an archive that passes by: give it to a tar::Scanner, or use Record. The record is
 // complete after Finish. Fails at the second member of one path.
 class Recorder : public tar::Events {
  public:
-  explicit Recorder(Writer& records) : records_(records) {}
+  explicit Recorder(Writer& records, HeaderWatcher see = nullptr) : records_(records), see_(std::move(see)) {}
 
   Status Raw(std::string_view data) override;
   Status Member(const tar::Header& header) override;
@@ -56,6 +58,7 @@ class Recorder : public tar::Events {
   Status write(Entry entry);
 
   Writer& records_;
+  HeaderWatcher see_;
   std::string raw_;
   bool archive_ended_ = false;
   std::string name_;
@@ -67,8 +70,8 @@ class Recorder : public tar::Events {
 
 // The same archive, while its record is written to a borrowed writer, which is not closed. The record is
 // complete when the archive has been read to the end of its stream. A damaged archive or a repeated path
-// fails the reading.
-std::unique_ptr<Reader> Record(std::unique_ptr<Reader> archive, Writer& records);
+// fails the reading. `see`, if given, gets the header of each member.
+std::unique_ptr<Reader> Record(std::unique_ptr<Reader> archive, Writer& records, HeaderWatcher see = nullptr);
 
 // Reads a record entry by entry, also those of unknown types. Fails at the second file of one path.
 class RecordReader {

@@ -1,0 +1,183 @@
+// A layer's stream is read once. On its way to the driver it is measured as it arrives, decompressed,
+// measured again, and its headers are written to the tar-split file, from which diff.cc puts it together
+// again:
+//
+//   stream -> Meter -> decompression -> Meter -> tar-split, owners -> the driver
+#include <set>
+
+#include "base/path.h"
+#include "storage/archive/compression.h"
+#include "storage/layers/layers.h"
+#include "storage/tarsplit/tarsplit.h"
+
+namespace storage::layers {
+
+namespace {
+
+bool isSha256(const digest::Digest& digest) { return digest.Algorithm() == digest::kSha256; }
+
+// Counts what passes and, if asked, digests it.
+class Meter : public Reader {
+ public:
+  Meter(Reader& stream, bool hash) : stream_(stream) {
+    if (hash) hasher_.emplace();
+  }
+  Result<size_t> Read(std::span<char> buffer) override {
+    const size_t got = TRY(stream_.Read(buffer));
+    size_ += static_cast<int64_t>(got);
+    if (hasher_) hasher_->Update({buffer.data(), got});
+    return got;
+  }
+  int64_t Size() const { return size_; }
+  digest::Digest DigestOr(const digest::Digest& known) const { return hasher_ ? hasher_->Sum() : known; }
+
+ private:
+  Reader& stream_;
+  std::optional<digest::Hasher> hasher_;
+  int64_t size_ = 0;
+};
+
+// Of the members that become files.
+struct OwnerSets {
+  std::set<uint32_t> uids, gids;
+
+  void See(const tar::Header& member) {
+    if (path::Base(member.Name).starts_with(".wh.")) return;
+    uids.insert(static_cast<uint32_t>(member.Uid));
+    gids.insert(static_cast<uint32_t>(member.Gid));
+  }
+};
+
+drivers::ApplyDiffWithDifferOpts withDefaults(drivers::ApplyDiffWithDifferOpts options, const Layer& layer) {
+  if (options.Mappings.Empty() && options.MountLabel.empty()) {
+    options.Mappings = MappingsOf(layer);
+    options.MountLabel = layer.MountLabel;
+  }
+  return options;
+}
+
+}  // namespace
+
+Result<std::unique_ptr<AtomicFileWriter>> LayerStore::newTarSplit(const std::string& id) const {
+  TRY(MkdirAll(path::Dir(tspath(id)), 0700));
+  return AtomicFileWriter::New(tspath(id), 0600);
+}
+
+void LayerStore::setDigests(Layer& layer, const digest::Digest& compressed,
+                            const digest::Digest& uncompressed, const digest::Digest& toc) {
+  const auto set = [&layer](auto& index, digest::Digest& field, const digest::Digest& digest) {
+    index.Remove(field, layer);
+    field = digest;
+    index.Add(field, layer);
+  };
+  set(bycompressedsum_, layer.CompressedDigest, compressed);
+  set(byuncompressedsum_, layer.UncompressedDigest, uncompressed);
+  set(bytocsum_, layer.TOCDigest, toc);
+}
+
+// ---- From a stream ----
+
+Result<int64_t> LayerStore::ApplyDiff(const std::string& to, Reader& diff) {
+  TRY(requireWritable("modify {} contents"));
+  return applyDiffWithOptions(*TRY(find(to)), {}, diff);
+}
+
+Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOptions& options, Reader& diff) {
+  std::string head(10, '\0');
+  head.resize(TRY(ReadUpTo(diff, head)));
+  const archive::Compression compression = archive::DetectCompression(head);
+  const auto whole = Prepend(std::move(head), Borrow(diff));
+
+  // The caller vouches for the digests that it knows, and a stream that is not compressed has only one.
+  const bool original_known = isSha256(options.OriginalDigest),
+             plain_known = isSha256(options.UncompressedDigest);
+  Meter original(*whole, !original_known);
+  const auto decompressed = TRY(archive::DecompressStream(original));
+  Meter plain(*decompressed, !plain_known && compression != archive::Compression::kNone);
+
+  const auto tar_split = TRY(newTarSplit(layer.ID));
+  const auto tar_split_gzip = TRY(codec::GzipWriter(*tar_split, 1));
+  OwnerSets owners;
+  const auto recorded = tarsplit::Record(Borrow(plain), *tar_split_gzip,
+                                         [&](const tar::Header& member) { owners.See(member); });
+
+  const int64_t size = TRY(driver_->ApplyDiff(
+      layer.ID, layer.Parent,
+      {.Diff = recorded.get(), .Mappings = MappingsOf(layer), .MountLabel = layer.MountLabel}));
+  // The driver may stop at the archive's end; digests, sizes and tar-split cover what follows it.
+  TRY(Drain(*recorded));
+  TRY(Drain(original));
+  TRY(tar_split_gzip->Close());
+  TRY(tar_split->Commit());
+
+  const digest::Digest original_digest = original.DigestOr(options.OriginalDigest);
+  setDigests(layer, original_digest,
+             plain.DigestOr(plain_known ? options.UncompressedDigest : original_digest), layer.TOCDigest);
+  layer.CompressedSize = original_known ? options.OriginalSize.value_or(original.Size()) : original.Size();
+  layer.UncompressedSize = plain.Size();
+  layer.CompressionType = compression;
+  layer.UIDs.assign(owners.uids.begin(), owners.uids.end());
+  layer.GIDs.assign(owners.gids.begin(), owners.gids.end());
+  TRY(saveIfComplete(layer));
+  return size;
+}
+
+// ---- From a differ ----
+
+Result<drivers::DriverWithDiffer*> LayerStore::differDriver() const {
+  if (auto* driver = dynamic_cast<drivers::DriverWithDiffer*>(driver_.get())) return driver;
+  return ErrOperationNotSupported;
+}
+
+Result<drivers::DriverWithDifferOutput> LayerStore::ApplyDiffWithDiffer(
+    const std::string& to, const drivers::ApplyDiffWithDifferOpts& options, drivers::Differ& differ) {
+  drivers::DriverWithDiffer& driver = *TRY(differDriver());
+  if (to.empty()) return driver.ApplyDiffWithDiffer("", "", options, differ);
+
+  TRY(requireWritable("modify {} contents"));
+  Layer& layer = *TRY(find(to));
+  auto output = TRY(driver.ApplyDiffWithDiffer(layer.ID, layer.Parent, withDefaults(options, layer), differ));
+  layer.UIDs = output.UIDs;
+  layer.GIDs = output.GIDs;
+  TRY(saveFor(layer));
+  return output;
+}
+
+Status LayerStore::applyDiffFromStagingDirectory(const std::string& id,
+                                                 const drivers::DriverWithDifferOutput& output,
+                                                 const drivers::ApplyDiffWithDifferOpts& options) {
+  drivers::DriverWithDiffer& driver = *TRY(differDriver());
+  TRY(requireWritable("modify {} contents"));
+  Layer& layer = *TRY(find(id));
+  TRY(driver.ApplyDiffFromStagingDirectory(layer.ID, layer.Parent, output, withDefaults(options, layer)));
+
+  setDigests(layer, output.CompressedDigest, output.UncompressedDigest, output.TOCDigest);
+  layer.UncompressedSize = output.Size;
+  layer.UIDs = output.UIDs;
+  layer.GIDs = output.GIDs;
+  layer.Metadata = output.Metadata;
+  for (const auto& [flag, value] : options.Flags) layer.Flags[flag] = value;
+  TRY(saveIfComplete(layer));
+
+  if (!output.TarSplit.empty()) {
+    const auto tar_split = TRY(newTarSplit(layer.ID));
+    TRY(tar_split->Write(output.TarSplit));
+    TRY(tar_split->Commit());
+  }
+  for (const auto& [key, bytes] : output.BigData) {
+    StringReader data(bytes);
+    TRY(setBigData(layer, key, data));
+  }
+  return {};
+}
+
+Result<std::string> LayerStore::DifferTarget(const std::string& id) const {
+  drivers::DriverWithDiffer& driver = *TRY(differDriver());
+  return driver.DifferTarget(TRY(find(id))->ID);
+}
+
+Status LayerStore::CleanupStagingDirectory(const std::string& target) {
+  return TRY(differDriver())->CleanupStagingDirectory(target);
+}
+
+}  // namespace storage::layers
