@@ -33,6 +33,9 @@ inline constexpr int64_t kTarExtension = 1 << 20;
 // Configuration and key files that the user names: a keyring with all developers of a distribution is some 30
 // MiB.
 inline constexpr int64_t kConfiguration = 128 << 20;
+// The paths of all directories that a table of contents implies without listing them, together: one name of a
+// million "a/" would imply a terabyte.
+inline constexpr int64_t kImpliedDirectories = 64 << 20;
 // Memory for reading xz: "xz -9" asks for 65 MiB; a header may ask for 4 GiB.
 inline constexpr uint64_t kXzMemory = 256 << 20;
 // A record file of the local store, or an item of big data that is read whole: 10,000 layers take 5 MiB.

@@ -286,20 +286,26 @@ class TreeArchiver {
       const auto rebase = options_.RebaseNames.find(include);
       rebase_ = rebase == options_.RebaseNames.end() ? "" : rebase->second;
       const std::string name = TRY(path::Relative("/", path::Join("/", include)));
+      top_ = name;
       const std::string entry = path::Base(name);
       const Result<Fd> parent = OpenInRoot(top.Get(), path::Dir(name), O_PATH | O_DIRECTORY);
       if (parent) {
         TRY(walk(parent->Get(), entry, name));
       } else {
-        TRY(unreadable(parent.error()));
+        TRY(unreadable(parent.error(), name));
       }
     }
     return {};
   }
 
  private:
-  Status unreadable(const Error& error) const {
-    if (options_.Strict) return error;
+  // An entry that was listed and is gone by now, as may happen in a running container, is no failure.
+  bool fatal(const Error& error, const std::string& name) const {
+    return options_.Strict && (!IsNotExist(error) || name == top_);
+  }
+
+  Status unreadable(const Error& error, const std::string& name) const {
+    if (fatal(error, name)) return error;
     LogError("Tar: Can't stat file {} to tar: {}", source_, error);
     return {};
   }
@@ -312,14 +318,14 @@ class TreeArchiver {
     if (type == DT_UNKNOWN) {
       struct stat info;
       if (fstatat(directory, entry.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0) {
-        return unreadable(MakeSystemError(errno, "lstat", path));
+        return unreadable(MakeSystemError(errno, "lstat", path), name);
       }
       type = S_ISDIR(info.st_mode) ? DT_DIR : DT_REG;
     }
     if (!TRY(visit(directory, entry, name, path, type == DT_DIR)) || type != DT_DIR) return {};
     const Result<Fd> opened = OpenAt(directory, entry, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
     const auto entries = opened ? ReadDirectory(opened->Get()) : opened.error();
-    if (!entries) return unreadable(MakeSystemError(entries.error().Errno(), "open", path));
+    if (!entries) return unreadable(MakeSystemError(entries.error().Errno(), "open", path), name);
     for (const DirectoryEntry& child : *entries) {
       TRY(walk(opened->Get(), child.name, name == "." ? child.name : name + "/" + child.name, child.type));
     }
@@ -347,7 +353,7 @@ class TreeArchiver {
     }
     const Status added = appender_.AddFile(directory, entry, path, archived);
     if (added) return true;
-    if (options_.Strict) return added.error();
+    if (fatal(added.error(), name)) return added.error();
     LogError("Can't add file {} to tar: {}", path, added.error());
     if (stream_.failed) return *stream_.failed;
     return true;
@@ -359,6 +365,7 @@ class TreeArchiver {
   TarAppender& appender_;
   const StreamWriter& stream_;
   std::string include_, rebase_;
+  std::string top_;       // the include as a name below the source
   bool several_ = false;  // trees, which may overlap
   std::set<std::string> written_;
 };

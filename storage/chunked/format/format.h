@@ -60,6 +60,8 @@ struct FileMetadata {
   std::string ChunkDigest;
   std::string ChunkType;
 
+  friend bool operator==(const FileMetadata&, const FileMetadata&) = default;
+
   static constexpr auto JsonFields() {
     using T = FileMetadata;
     return std::tuple(
