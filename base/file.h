@@ -46,8 +46,8 @@ Result<Fd> OpenAt(int directory, const std::string& name, int flags, mode_t mode
 // stops there, also while others move directories about. O_NOFOLLOW concerns the last element only. Use it
 // wherever a name or a link on the way comes from an image.
 Result<Fd> OpenInRoot(int root, const std::string& name, int flags, mode_t mode = 0);
-// The same for content that is to be read: a FIFO does not block, and anything but a regular file is refused
-// with "%s is not a regular file".
+// The same for content that is to be read. Anything but a regular file is refused with "%s is not a regular
+// file" and is not opened: a FIFO would block, and a device may act on that alone.
 Result<Fd> OpenRegularInRoot(int root, const std::string& name);
 
 namespace file_internal {

@@ -5,6 +5,17 @@
 
 #include "base/task.h"
 
+Result<std::string_view> Reader::View(std::span<char> spare) {
+  const size_t n = TRY(Read(spare));
+  return std::string_view(spare.data(), n);
+}
+
+Result<size_t> ReadThroughView(Reader& reader, std::span<char> buffer) {
+  const std::string_view piece = TRY(reader.View(buffer));
+  if (piece.data() != buffer.data()) std::copy(piece.begin(), piece.end(), buffer.data());
+  return piece.size();
+}
+
 Result<size_t> ReadUpTo(Reader& reader, std::span<char> buffer) {
   size_t got = 0;
   while (got < buffer.size()) {
@@ -38,18 +49,17 @@ Result<std::string> ReadAtMost(Reader& reader, int64_t limit) {
 Result<int64_t> Copy(Writer& to, Reader& from) {
   auto buffer = std::make_unique_for_overwrite<char[]>(kBufferSize);
   int64_t total = 0;
-  while (const size_t n = TRY(from.Read({buffer.get(), kBufferSize}))) {
-    TRY(to.Write({buffer.get(), n}));
-    total += static_cast<int64_t>(n);
+  while (true) {
+    const std::string_view piece = TRY(from.View({buffer.get(), kBufferSize}));
+    if (piece.empty()) return total;
+    TRY(to.Write(piece));
+    total += static_cast<int64_t>(piece.size());
   }
-  return total;
 }
 
 Result<int64_t> Drain(Reader& reader) {
-  auto buffer = std::make_unique_for_overwrite<char[]>(kBufferSize);
-  int64_t total = 0;
-  while (const size_t n = TRY(reader.Read({buffer.get(), kBufferSize}))) total += static_cast<int64_t>(n);
-  return total;
+  FunctionWriter nowhere([](std::string_view) { return Status(); });
+  return Copy(nowhere, reader);
 }
 
 Result<size_t> StringReader::Read(std::span<char> buffer) {
@@ -71,12 +81,14 @@ TeeReader::TeeReader(std::unique_ptr<Reader> reader, UniqueFunction<Status(std::
                      UniqueFunction<Status()> end)
     : reader_(std::move(reader)), see_(std::move(see)), end_(std::move(end)) {}
 
-Result<size_t> TeeReader::Read(std::span<char> buffer) {
+Result<size_t> TeeReader::Read(std::span<char> buffer) { return ReadThroughView(*this, buffer); }
+
+Result<std::string_view> TeeReader::View(std::span<char> spare) {
   if (!failed_.empty()) return failed_[0];
-  const size_t n = TRY(reader_->Read(buffer));
+  const std::string_view piece = TRY(reader_->View(spare));
   Status status;
-  if (n > 0) {
-    status = see_(std::string_view(buffer.data(), n));
+  if (!piece.empty()) {
+    status = see_(piece);
   } else if (!ended_) {
     ended_ = true;
     if (end_) status = end_();
@@ -85,7 +97,7 @@ Result<size_t> TeeReader::Read(std::span<char> buffer) {
     failed_.push_back(status.error());
     return failed_[0];
   }
-  return n;
+  return piece;
 }
 
 Status WriteCounter::Write(std::string_view data) {
@@ -99,11 +111,13 @@ namespace {
 class ConcatReader : public Reader {
  public:
   explicit ConcatReader(std::vector<std::unique_ptr<Reader>> readers) : readers_(std::move(readers)) {}
-  Result<size_t> Read(std::span<char> buffer) override {
+  Result<size_t> Read(std::span<char> buffer) override { return ReadThroughView(*this, buffer); }
+  Result<std::string_view> View(std::span<char> spare) override {
     for (; next_ < readers_.size(); ++next_) {
-      if (const size_t n = TRY(readers_[next_]->Read(buffer))) return n;
+      const std::string_view piece = TRY(readers_[next_]->View(spare));
+      if (!piece.empty()) return piece;
     }
-    return 0;
+    return std::string_view();
   }
 
  private:
@@ -115,6 +129,7 @@ class BorrowedReader : public Reader {
  public:
   explicit BorrowedReader(Reader& reader) : reader_(reader) {}
   Result<size_t> Read(std::span<char> buffer) override { return reader_.Read(buffer); }
+  Result<std::string_view> View(std::span<char> spare) override { return reader_.View(spare); }
 
  private:
   Reader& reader_;
@@ -125,6 +140,7 @@ class OwningReader : public Reader {
   OwningReader(std::unique_ptr<Reader> reader, std::shared_ptr<void> owner)
       : owner_(std::move(owner)), reader_(std::move(reader)) {}
   Result<size_t> Read(std::span<char> buffer) override { return reader_->Read(buffer); }
+  Result<std::string_view> View(std::span<char> spare) override { return reader_->View(spare); }
 
  private:
   std::shared_ptr<void> owner_;  // destroyed last
@@ -345,6 +361,7 @@ class ProducedReader : public Reader {
           writer->CloseWithError(status.error());
           return status;
         });
+    if (const Status started = task_.Started(); !started) reader_->CloseWithError(started.error());
   }
   ~ProducedReader() override {
     reader_.reset();
@@ -354,7 +371,7 @@ class ProducedReader : public Reader {
 
  private:
   Cancelable cancel_;
-  std::unique_ptr<Reader> reader_;
+  std::unique_ptr<PipeReader> reader_;
   Task task_;  // joined first
 };
 
@@ -379,8 +396,12 @@ class ConsumingWriter : public Writer {
     writer_.reset();
     cancel_.Cancel();
   }
-  Status Write(std::string_view data) override { return writer_->Write(data); }
+  Status Write(std::string_view data) override {
+    TRY(task_.Started());
+    return writer_->Write(data);
+  }
   Status Close() override {
+    TRY(task_.Started());
     const Status closed = writer_->Close();
     const Status consumed = task_.Join();  // also after a failure: the caller may look at what it left
     return closed ? consumed : closed;

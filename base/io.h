@@ -35,6 +35,9 @@ class Reader {
   // end, and again 0 after it; or an error, and after it the same error again. Bytes that come together with
   // an error are returned first.
   virtual Result<size_t> Read(std::span<char> buffer) = 0;
+  // Read for a caller that only looks at the bytes: the next ones, at most as many as `spare` holds, none at
+  // the end. They lie in `spare`, or in the reader if that saves a copy, and stay until its next call.
+  virtual Result<std::string_view> View(std::span<char> spare);
 };
 
 class Writer {
@@ -57,6 +60,9 @@ class ReaderAt {
 inline constexpr Sentinel ErrUnexpectedEnd{"unexpected end of data"};
 inline constexpr Sentinel ErrAbandoned{"the stream was abandoned before its end"};
 inline constexpr Sentinel ErrClosedPipe{"write to a pipe whose reader has gone"};
+
+// Read, for a reader whose View does the work.
+Result<size_t> ReadThroughView(Reader& reader, std::span<char> buffer);
 
 // ---- Whole-stream operations ----
 
@@ -123,6 +129,7 @@ class TeeReader : public Reader {
   TeeReader(std::unique_ptr<Reader> reader, UniqueFunction<Status(std::string_view)> see,
             UniqueFunction<Status()> end = nullptr);
   Result<size_t> Read(std::span<char> buffer) override;
+  Result<std::string_view> View(std::span<char> spare) override;
 
  private:
   std::unique_ptr<Reader> reader_;
@@ -172,6 +179,32 @@ class BufferedReader : public Reader {
   size_t begin_ = 0;
   size_t end_ = 0;
 };
+
+// ---- Stages of a stream beside each other ----
+//
+// A chain of readers runs on the thread that pulls, one stage after the other. These two cut it, so that the
+// stream is as fast as its slowest stage:
+//
+//   auto blob = ReadAhead(std::move(file), hash, compare);      // one task reads, one hashes,
+//   auto plain = ReadAhead(TRY(Decompress(format, blob)));      // one decodes,
+//   TRY(Copy(destination, *plain));                             // and this thread writes
+//
+// What comes out is what a TeeReader of the same arguments gives. The end, or an error, arrives only when
+// `see` has had every byte before it and the tasks have ended: from then on, and once the reader is
+// destroyed, all that they touched is the caller's again. `end` runs on the caller's thread. Each cut holds 2
+// MiB, which the stages share without copying. The first MiB of a stream starts no thread and takes no
+// memory, and where no thread can be had the caller's does the work.
+
+// Reads `source` in a task, ahead of the caller, and shows its bytes to `see`, if given, in another.
+// Destroying the reader waits for the source's present Read: where that may block, end its context first.
+std::unique_ptr<Reader> ReadAhead(std::unique_ptr<Reader> source,
+                                  UniqueFunction<Status(std::string_view)> see = nullptr,
+                                  UniqueFunction<Status()> end = nullptr);
+// Only `see` runs in a task; `source` is read during the caller's reads. For a borrowed stream, whose context
+// is not ours to end: destroying this reader never waits for it.
+std::unique_ptr<Reader> SeeBeside(std::unique_ptr<Reader> source,
+                                  UniqueFunction<Status(std::string_view)> see,
+                                  UniqueFunction<Status()> end = nullptr);
 
 // ---- Between threads ----
 

@@ -30,6 +30,9 @@ inline constexpr int64_t kDockerArchiveManifest = 1 << 20;
 inline constexpr int64_t kOCILayoutIndex = 64 << 20;
 // An extension header of a tar member (long names, attributes).
 inline constexpr int64_t kTarExtension = 1 << 20;
+// Levels of directories in a layer: as many as the longest path can name. Only links lead deeper, and every
+// walk of a tree pays for a level with a descriptor and a piece of its stack.
+inline constexpr int kTreeDepth = 2048;
 // Configuration and key files that the user names: a keyring with all developers of a distribution is some 30
 // MiB.
 inline constexpr int64_t kConfiguration = 128 << 20;

@@ -1,20 +1,28 @@
 #include "base/task.h"
 
 #include <algorithm>
+#include <system_error>
 
 struct Task::State {
   UniqueFunction<Status()> function;
-  Status result;
+  Status started, result;
   std::thread thread;
 };
 
 Task::Task(UniqueFunction<Status()> function) : state_(std::make_unique<State>()) {
   state_->function = std::move(function);
-  state_->thread = std::thread([state = state_.get()] {
-    state->result = state->function();
-    state->function = nullptr;  // what it captured ends with the work, not with the owner
-  });
+  try {
+    state_->thread = std::thread([state = state_.get()] {
+      state->result = state->function();
+      state->function = nullptr;  // what it captured ends with the work, not with the owner
+    });
+  } catch (const std::system_error& refused) {
+    state_->result = state_->started = MakeSystemError(refused.code().value(), "starting a thread");
+    state_->function = nullptr;
+  }
 }
+
+Status Task::Started() const { return state_ ? state_->started : Status(); }
 
 Task::Task() = default;
 Task::Task(Task&& other) noexcept = default;
@@ -39,25 +47,35 @@ Pool& Pool::Shared() {
   return *pool;
 }
 
-Pool::Pool() {
-  const unsigned count = std::max(1u, std::thread::hardware_concurrency());
-  for (unsigned i = 0; i < count; ++i) workers_.emplace_back([this] { work(); });
+size_t Pool::Workers() const {
+  static const size_t cores = std::max(1u, std::thread::hardware_concurrency());
+  return cores;
 }
 
-size_t Pool::Workers() const { return workers_.size(); }
-
 void Pool::enqueue(UniqueFunction<void()> job) {
-  {
-    std::lock_guard lock(mutex_);
-    jobs_.push_back(std::move(job));
+  std::unique_lock lock(mutex_);
+  if (jobs_.size() >= idle_ && workers_.size() < Workers()) {
+    Task worker([this] {
+      work();
+      return Status();
+    });
+    if (worker.Started()) workers_.push_back(std::move(worker));
   }
+  if (workers_.empty()) {
+    lock.unlock();
+    return job();
+  }
+  jobs_.push_back(std::move(job));
+  lock.unlock();
   changed_.notify_one();
 }
 
 void Pool::work() {
   std::unique_lock lock(mutex_);
   while (true) {
+    ++idle_;
     changed_.wait(lock, [this] { return !jobs_.empty(); });
+    --idle_;
     auto job = std::move(jobs_.front());
     jobs_.pop_front();
     lock.unlock();

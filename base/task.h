@@ -30,6 +30,11 @@ class Task {
   Task(Task&& other) noexcept;
   Task& operator=(Task&& other) noexcept;
 
+  // Fails if the system gave no thread, as under a limit on processes. The function was then destroyed
+  // without a call, and Join returns the same error. Whoever waits for the task in another way than Join asks
+  // first.
+  Status Started() const;
+
   // Waits for the end and returns what the function returned; again the same when called again. Without a
   // function it is a success.
   Status Join();
@@ -39,11 +44,12 @@ class Task {
   std::unique_ptr<State> state_;
 };
 
-// The process-wide workers, one per core, started on first use.
+// The process-wide workers, up to one per core, each started when a job finds none idle. The pool works with
+// the threads that it gets; without any, Submit runs the job itself.
 class Pool {
  public:
   static Pool& Shared();
-  size_t Workers() const;
+  size_t Workers() const;  // at most
 
   // Runs the job on a worker. The future is ready when it has ended; whoever lends memory to the job waits
   // for it.
@@ -56,14 +62,15 @@ class Pool {
   }
 
  private:
-  Pool();
+  Pool() = default;
   void enqueue(UniqueFunction<void()> job);
   void work();
 
   std::mutex mutex_;
   std::condition_variable changed_;
   std::deque<UniqueFunction<void()>> jobs_;
-  std::vector<std::thread> workers_;
+  std::vector<Task> workers_;
+  size_t idle_ = 0;
 };
 
 // A weighted semaphore: units are granted in the order in which they were asked for.

@@ -54,6 +54,7 @@ class Watch {
       watch();
       return {};
     });
+    if (!task_.Started()) return;  // likewise
 
     struct sigaction action = {};
     action.sa_handler = onSignal;

@@ -328,6 +328,7 @@ Result<answer> proxyHandler::startPipe(answer result,
   result.pipe = std::move(read);
   result.pipeid = static_cast<uint32_t>(fd);
   Task writer([fill = std::move(fill), fd, ctx = run_.Get()]() mutable { return fill(Poller(ctx), fd); });
+  TRY(writer.Started());
   activePipes_.emplace(result.pipeid, activePipe{std::move(write), std::move(writer)});
   return result;
 }

@@ -97,7 +97,9 @@ class layerTasks {
       semaphore_.Release();
       return {};
     });
-    return {};
+    const Status started = tasks_[index].Started();
+    if (!started) semaphore_.Release();
+    return started;
   }
 
  private:

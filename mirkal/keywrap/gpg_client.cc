@@ -78,6 +78,7 @@ Result<Secret> GPGClient::GetGPGPrivateKey(const Context& ctx, uint64_t key_id,
   Task writer([fd = std::move(pipe.write), &passphrase]() -> Status {
     return WriteAll(fd.Get(), passphrase.Reveal());
   });
+  TRY(writer.Started());
   const Fd read = std::move(pipe.read);
   return Secret(TRY(run(ctx,
                         {"--pinentry-mode", "loopback", "--batch", "--passphrase-fd", "3",

@@ -9,7 +9,10 @@
 // Whiteouts are how a layer deletes what the layers below it hold. In a stream they are marker files:
 // ".wh.name" deletes "name" in its directory, ".wh..wh..opq" everything that lower layers have there. On disk
 // they are the same, or what the kernel's overlay file system uses: a character device 0/0 under the deleted
-// name and an attribute "opaque" of the directory.
+// name and an attribute "opaque" of the directory. They never hide an entry of their own layer.
+//
+// No tree is deeper than limits::kTreeDepth: unpacking refuses to make one, and every walk fails there,
+// whatever its options (ErrTooDeep).
 #pragma once
 
 #include <sys/stat.h>
@@ -35,6 +38,8 @@ inline constexpr std::string_view kWhiteoutMetaPrefix = ".wh..wh.";
 inline constexpr std::string_view kWhiteoutLinkDir = ".wh..wh.plnk";
 inline constexpr std::string_view kWhiteoutOpaqueDir = ".wh..wh..opq";
 
+inline constexpr Sentinel ErrTooDeep{"directories are nested too deeply"};
+
 enum class WhiteoutFormat { kAufs = 0, kOverlay = 1 };
 
 // How a stream is made (W) or extracted (R). It travels to the helpers as JSON.
@@ -57,6 +62,8 @@ struct TarOptions {
 
   // W: an entry that cannot be archived fails the stream, instead of being logged and left out. Not sent.
   bool Strict = false;
+  // R: devices are left out, as for the copy of an archive that is only to be read. Not sent.
+  bool NoDevices = false;
 
   void EncodeJson(json::Output& out) const;  // absent lists are null
   static constexpr auto JsonFields() {

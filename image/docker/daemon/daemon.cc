@@ -94,6 +94,7 @@ class Load {
       finish(engine->LoadImages(context_.Get(), *pipe_.reader));
       return {};
     });
+    if (const Status started = task_.Started(); !started) finish(started);
   }
   ~Load() { context_.Cancel(); }  // before the task is joined
 
