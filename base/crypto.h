@@ -31,10 +31,25 @@ using Key = Owner<EVP_PKEY, EVP_PKEY_free>;
 using KeyContext = Owner<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
 using CipherContext = Owner<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
 using DigestContext = Owner<EVP_MD_CTX, EVP_MD_CTX_free>;
+using Bio = Owner<BIO, BIO_free>;
 using Certificate = Owner<X509, X509_free>;
 
 // What OpenSSL last complained about on this thread (its list is emptied), as an error of its own.
 Error LastError();
+
+// What one of OpenSSL's d2i functions makes of all of the data; "trailing data after the <what>" when it
+// leaves some. `type` is for those that ask for the type of key first.
+//
+//   auto certificate = TRY(crypto::ParseDer<crypto::Certificate>(der, "certificate", d2i_X509));
+template <class Owner>
+Result<Owner> ParseDer(std::string_view der, std::string_view what, auto d2i, auto... type) {
+  const auto* const begin = reinterpret_cast<const unsigned char*>(der.data());
+  const unsigned char* end = begin;
+  Owner parsed(d2i(type..., nullptr, &end, static_cast<long>(der.size())));
+  if (!parsed) return LastError();
+  if (end != begin + der.size()) return Errorf("trailing data after the {}", what);
+  return parsed;
+}
 
 // From the system's cryptographic source.
 Result<std::string> RandomBytes(size_t count);

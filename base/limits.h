@@ -7,6 +7,9 @@ namespace limits {
 
 // Manifests, configurations, signatures and lists of them: the largest that registries are known to accept.
 inline constexpr int64_t kManifest = 4 << 20;
+// The layers or instances of a manifest: more than fit into it with their digests. One without a digest takes
+// three bytes there, and some hundred in memory.
+inline constexpr int64_t kDescriptors = 50'000;
 // An answer of a token server: a token is a few KiB, with every claim of a large company perhaps a few
 // hundred.
 inline constexpr int64_t kAuthToken = 1 << 20;
@@ -18,6 +21,8 @@ inline constexpr int64_t kHttpHeader = 1 << 20;
 inline constexpr int64_t kSignatures = 64 << 20;
 // The tags of a repository, over all pages. Some registries send hundreds of thousands at once.
 inline constexpr int64_t kTagList = 64 << 20;
+// What a page counts against that beside its text, so that empty ones come to an end too.
+inline constexpr int64_t kTagPage = 512;
 // A configuration file that people write.
 inline constexpr int64_t kConfigurationFile = 16 << 20;
 // A file of certificates or keys: the roots of a whole system are a few hundred KiB.
@@ -28,6 +33,7 @@ inline constexpr int kJsonDepth = 1000;
 inline constexpr int64_t kDockerArchiveManifest = 1 << 20;
 // "index.json" of an OCI layout, which may hold a whole mirror: some hundred thousand images.
 inline constexpr int64_t kOCILayoutIndex = 64 << 20;
+inline constexpr int64_t kOCILayoutEntries = 500'000;
 // An extension header of a tar member (long names, attributes).
 inline constexpr int64_t kTarExtension = 1 << 20;
 // Levels of directories in a layer: as many as the longest path can name. Only links lead deeper, and every

@@ -8,8 +8,7 @@
 // There is no thread behind it: whoever sends a request or reads a body drives that one transfer itself, so
 // that parallel transfers decrypt on as many cores, nothing is buffered that nobody reads, and a body that is
 // dropped ends its transfer at once. Everything belongs to the context given to Send: when that ends, a
-// blocked Send or Read returns within milliseconds. (One exception: a name look-up that the resolver has not
-// answered yet is waited for.)
+// blocked Send or Read returns within milliseconds.
 //
 // Only http and https are spoken. Nothing is asked for, added or undone that the caller didn't ask for: no
 // Content-Encoding, no Expect, no cookies, no credentials but those in the URL.
@@ -94,6 +93,7 @@ struct Request {
   std::optional<std::string> text;
   Reader* stream = nullptr;
   int64_t stream_size = -1;  // -1: not known
+  bool secret_text = false;  // like Authorization, it follows no redirect to another scheme, host or port
 };
 
 // The content of an answer. Reading it to its end, or dropping it when only a little is left, gives the
@@ -110,8 +110,8 @@ struct Response {
   int status = 0;           // 404
   std::string status_text;  // "404 Not Found"; HTTP/2 sends no words, there it is the standard phrase
   Headers headers;
-  std::string method;  // of the request that this answers, after redirects
-  Url url;
+  std::string method;          // of the request that this answers
+  Url url;                     // after redirects
   std::unique_ptr<Body> body;  // never null
 
   int64_t ContentLength() const;  // -1 when absent or not a number
@@ -137,7 +137,8 @@ Failure FailureOf(const Error& error);
 
 // ---- The client ----
 
-// The proxy for an address ("http://user:password@host:port", socks5://…), or "" for none.
+// The proxy for an address ("http://user:password@host:port", socks5://…), or "" for none. The scheme
+// defaults to http, the port to the scheme's own; the password may hold any character, escaped or not.
 using ProxyChoice = std::function<std::string(const Url&)>;
 // HTTP_PROXY, HTTPS_PROXY and NO_PROXY, in either case. This host itself is always reached directly.
 std::string ProxyFromEnvironment(const Url& url);
@@ -154,9 +155,9 @@ struct Options {
   std::string unix_socket;  // connect to this path, whatever the URL's host is
   ProxyChoice proxy = ProxyFromEnvironment;
   // At most 10 redirects. Authorization and cookies are dropped for another scheme, host or port, Range is
-  // kept. After 301, 302 and 303 everything but GET and HEAD becomes a GET; 307 and 308 repeat the request,
-  // unless its body was a stream: then the redirect itself is the answer. So it is without a Location, and
-  // always when this is false.
+  // kept. The method never changes, or the answer to a GET would pass for that to a PUT: GET and HEAD follow
+  // every redirect, other requests only 307 and 308, and not when their body was a stream. A redirect that is
+  // not followed is itself the answer. So it is without a Location, and always when this is false.
   bool follow_redirects = true;
   std::chrono::milliseconds connect_timeout{30'000};
   std::chrono::milliseconds tls_timeout{10'000};  // for the handshake alone

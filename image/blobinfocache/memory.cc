@@ -85,6 +85,20 @@ class MemoryCache : public BlobInfoCache {
   std::vector<BICReplacementCandidate2> CandidateLocations2(
       const ImageTransport& transport, const BICTransportScope& scope, const digest::Digest& primary,
       const CandidateLocations2Options& options) override {
+    return candidateLocations(transport, scope, primary, options.CanSubstitute, &options);
+  }
+  std::vector<BICReplacementCandidate> CandidateLocations(const ImageTransport& transport,
+                                                          const BICTransportScope& scope,
+                                                          const digest::Digest& primary,
+                                                          bool can_substitute) override {
+    return CandidateLocationsFromV2(candidateLocations(transport, scope, primary, can_substitute, nullptr));
+  }
+
+ private:
+  std::vector<BICReplacementCandidate2> candidateLocations(const ImageTransport& transport,
+                                                           const BICTransportScope& scope,
+                                                           const digest::Digest& primary, bool can_substitute,
+                                                           const CandidateLocations2Options* options) {
     std::lock_guard lock(mutex_);
     std::vector<CandidateWithTime> candidates;
     const auto append = [&](const digest::Digest& digest) {
@@ -92,7 +106,7 @@ class MemoryCache : public BlobInfoCache {
     };
     append(primary);
     digest::Digest uncompressed;
-    if (options.CanSubstitute) uncompressed = uncompressedDigestLocked(primary);
+    if (can_substitute) uncompressed = uncompressedDigestLocked(primary);
     if (!uncompressed.Empty()) {
       const auto others = digests_by_uncompressed_.find(uncompressed);
       if (others != digests_by_uncompressed_.end()) {
@@ -105,7 +119,6 @@ class MemoryCache : public BlobInfoCache {
     return PrioritizeReplacementCandidates(std::move(candidates), primary, uncompressed);
   }
 
- private:
   digest::Digest uncompressedDigestLocked(const digest::Digest& any) {
     const auto found = uncompressed_digests_.find(any);
     if (found != uncompressed_digests_.end()) return found->second;
@@ -114,7 +127,7 @@ class MemoryCache : public BlobInfoCache {
 
   void appendReplacementCandidates(std::vector<CandidateWithTime>& candidates,
                                    const ImageTransport& transport, const BICTransportScope& scope,
-                                   const digest::Digest& digest, const CandidateLocations2Options& options) {
+                                   const digest::Digest& digest, const CandidateLocations2Options* options) {
     DigestCompressorData data{kUnknownCompression, kUnknownCompression, {}};
     if (const auto found = compressors_.find(digest); found != compressors_.end()) data = found->second;
     const auto candidate = CandidateTemplateWithCompression(options, digest, data);

@@ -16,6 +16,10 @@ class NoCache : public BlobInfoCache {
                                                             const CandidateLocations2Options&) override {
     return {};
   }
+  std::vector<BICReplacementCandidate> CandidateLocations(const ImageTransport&, const BICTransportScope&,
+                                                          const digest::Digest&, bool) override {
+    return {};
+  }
 };
 
 }  // namespace

@@ -16,15 +16,16 @@ constexpr size_t kMaxWithoutLocation = 2;
 }  // namespace
 
 std::optional<BICReplacementCandidate2> CandidateTemplateWithCompression(
-    const CandidateLocations2Options& options, const digest::Digest& digest,
+    const CandidateLocations2Options* options, const digest::Digest& digest,
     const DigestCompressorData& data) {
+  if (!options) return BICReplacementCandidate2{.Digest = digest};
   const std::string quoted = Quote(digest.String());
-  const std::string required(options.RequiredCompression ? options.RequiredCompression->Name() : "nil");
+  const std::string required(options->RequiredCompression ? options->RequiredCompression->Name() : "nil");
   const std::string formats =
-      options.PossibleManifestFormats ? Literal(*options.PossibleManifestFormats) : "[]string(nil)";
+      options->PossibleManifestFormats ? Literal(*options->PossibleManifestFormats) : "[]string(nil)";
   const auto matches = [&](const compression::Algorithm* algorithm) {
-    return manifest::CandidateCompressionMatchesReuseConditions(options.PossibleManifestFormats,
-                                                                options.RequiredCompression, algorithm);
+    return manifest::CandidateCompressionMatchesReuseConditions(options->PossibleManifestFormats,
+                                                                options->RequiredCompression, algorithm);
   };
 
   if (data.BaseVariantCompressor == kUnknownCompression) {
@@ -119,6 +120,16 @@ std::vector<BICReplacementCandidate2> PrioritizeReplacementCandidates(
       std::min({without_location.size(), kMaxWithoutLocation, kMaxCandidates - best.size()}));
   std::move(without_location.begin(), without_location.end(), std::back_inserter(best));
   return best;
+}
+
+std::vector<BICReplacementCandidate> CandidateLocationsFromV2(
+    const std::vector<BICReplacementCandidate2>& candidates) {
+  std::vector<BICReplacementCandidate> located;
+  located.reserve(candidates.size());
+  for (const auto& candidate : candidates) {
+    if (!candidate.UnknownLocation) located.push_back({candidate.Digest, candidate.Location});
+  }
+  return located;
 }
 
 bool VariantFitsBase(std::string_view variant, std::string_view base) {

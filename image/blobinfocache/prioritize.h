@@ -15,9 +15,9 @@ struct CandidateWithTime {
 };
 
 // The candidate for a digest with that compression, as yet without a location; absent when the options
-// exclude it.
+// exclude it. Without options (null) every record will do, and the candidate says nothing of compression.
 std::optional<BICReplacementCandidate2> CandidateTemplateWithCompression(
-    const CandidateLocations2Options& options, const digest::Digest& digest,
+    const CandidateLocations2Options* options, const digest::Digest& digest,
     const DigestCompressorData& data);
 
 // Adds the template once for each known location, or once without any.
@@ -30,6 +30,10 @@ void AppendCandidates(std::vector<CandidateWithTime>& candidates, const BICRepla
 std::vector<BICReplacementCandidate2> PrioritizeReplacementCandidates(
     std::vector<CandidateWithTime> candidates, const digest::Digest& primary,
     const digest::Digest& uncompressed);
+
+// The digest and the location of each, in the same order. Those without a location are left out.
+std::vector<BICReplacementCandidate> CandidateLocationsFromV2(
+    const std::vector<BICReplacementCandidate2>& candidates);
 
 // Whether a specific variant recorded earlier still fits a blob whose base compressor is now this one.
 // Variants that this tool does not know are kept.

@@ -258,7 +258,7 @@ Status recordCompressorData(Database& db, const digest::Digest& any, const Diges
 
 Status appendReplacementCandidates(std::vector<CandidateWithTime>& candidates, Database& db,
                                    const ImageTransport& transport, const BICTransportScope& scope,
-                                   const digest::Digest& digest, const CandidateLocations2Options& options) {
+                                   const digest::Digest& digest, const CandidateLocations2Options* options) {
   DigestCompressorData data{kUnknownCompression, kUnknownCompression, {}};
   {
     const auto row =
@@ -370,6 +370,20 @@ class SqliteCache : public BlobInfoCache {
   std::vector<BICReplacementCandidate2> CandidateLocations2(
       const ImageTransport& transport, const BICTransportScope& scope, const digest::Digest& primary,
       const CandidateLocations2Options& options) override {
+    return candidateLocations(transport, scope, primary, options.CanSubstitute, &options);
+  }
+  std::vector<BICReplacementCandidate> CandidateLocations(const ImageTransport& transport,
+                                                          const BICTransportScope& scope,
+                                                          const digest::Digest& primary,
+                                                          bool can_substitute) override {
+    return CandidateLocationsFromV2(candidateLocations(transport, scope, primary, can_substitute, nullptr));
+  }
+
+ private:
+  std::vector<BICReplacementCandidate2> candidateLocations(const ImageTransport& transport,
+                                                           const BICTransportScope& scope,
+                                                           const digest::Digest& primary, bool can_substitute,
+                                                           const CandidateLocations2Options* options) {
     digest::Digest uncompressed;
     auto candidates = transaction<std::vector<CandidateWithTime>>(
         [&](Database& db) -> Result<std::vector<CandidateWithTime>> {
@@ -378,7 +392,7 @@ class SqliteCache : public BlobInfoCache {
             return appendReplacementCandidates(found, db, transport, scope, digest, options);
           };
           TRY(append(primary));
-          if (options.CanSubstitute) uncompressed = TRY(uncompressedDigest(db, primary));
+          if (can_substitute) uncompressed = TRY(uncompressedDigest(db, primary));
           if (uncompressed.Empty()) return found;
           const auto others =
               TRY(db.Query("SELECT anyDigest FROM DigestUncompressedPairs WHERE uncompressedDigest = ?",
@@ -395,7 +409,6 @@ class SqliteCache : public BlobInfoCache {
     return PrioritizeReplacementCandidates(std::move(*candidates), primary, uncompressed);
   }
 
- private:
   template <class T>
   Result<T> transaction(const std::function<Result<T>(Database&)>& work) {
     std::lock_guard lock(mutex_);

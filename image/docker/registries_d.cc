@@ -15,9 +15,10 @@ namespace {
 
 std::string registriesDirPath(const SystemContext& sys) {
   if (!sys.RegistriesDirPath.empty()) return sys.RegistriesDirPath;
-  const std::string user =
-      path::Join(storage::unshare::HomeDir().value_or(""), ".config/vantor/registries.d");
-  if (Exists(user)) return user;
+  if (const auto home = storage::unshare::HomeDir()) {
+    const std::string user = path::Join(*home, ".config/vantor/registries.d");
+    if (Exists(user)) return user;
+  }
   return path::Join(sys.RootForImplicitAbsolutePaths, "/etc/vantor/registries.d");
 }
 
@@ -126,12 +127,13 @@ void eachEntry(const registryConfiguration& all, const dockerReference& ref, std
   see(*all.DefaultDocker);
 }
 
-// Where signatures are kept when nothing is configured.
-Url builtinDefaultLookasideStorageDir(uid_t user) {
+// Where signatures are kept when nothing is configured; nothing for a user without a home.
+std::optional<Url> builtinDefaultLookasideStorageDir(uid_t user) {
+  const auto home = storage::unshare::HomeDir();
+  if (user != 0 && !home) return {};
   Url url;
   url.scheme = "file";
-  url.path = user == 0 ? "/var/lib/vantor/sigstore"
-                       : path::Join(storage::unshare::HomeDir().value_or(""), ".local/share/vantor/sigstore");
+  url.path = user == 0 ? "/var/lib/vantor/sigstore" : path::Join(*home, ".local/share/vantor/sigstore");
   url.path = UrlEscape(url.path, "/");
   return url;
 }
@@ -166,7 +168,9 @@ Result<Url> registryConfiguration::lookasideStorageBaseURL(const dockerReference
   const std::string configured = signatureTopLevel(ref, write);
   Url url;
   if (configured.empty()) {
-    url = builtinDefaultLookasideStorageDir(storage::unshare::getRootlessUID());
+    const auto builtin = builtinDefaultLookasideStorageDir(storage::unshare::getRootlessUID());
+    if (!builtin) return Url();
+    url = *builtin;
     LogDebug(" No signature storage configuration found for {}, using built-in default {}",
              ref.PolicyConfigurationIdentity(), url.Redacted());
   } else {

@@ -69,13 +69,6 @@ Result<std::string> randomName(const digest::Digest& digest) {
   return fmt::format("{}@{}", digest, Hex({bytes, sizeof(bytes)}));
 }
 
-Error noPlace() {
-  return Errorf(
-      "Internal error: X-Registry-Supports-Signatures extension not supported, and lookaside should not be "
-      "empty "
-      "configuration");
-}
-
 }  // namespace
 
 // ---- Reading ----
@@ -89,8 +82,6 @@ Result<std::vector<Signature>> dockerImageSource::GetSignaturesWithFormat(const 
     signatures = TRY(getSignaturesFromAPIExtension(ctx, digest));
   else if (!client_->signatureBase().path.empty())
     signatures = TRY(getSignaturesFromLookaside(ctx, digest));
-  else
-    return noPlace();
   for (Signature& attached : TRY(getSignaturesFromSigstoreAttachments(ctx, digest)))
     signatures.push_back(std::move(attached));
   return signatures;
@@ -123,7 +114,9 @@ Result<std::vector<Signature>> dockerImageSource::getSignaturesFromAPIExtension(
 Status dockerImageDestination::SupportsSignatures(const Context& ctx) {
   TRY(client_->detectProperties(ctx));
   if (client_->supportsSignatures() || !client_->signatureBase().path.empty()) return {};
-  return noPlace();
+  return Errorf(
+      "there is no place for signatures: the registry keeps none, no lookaside storage is configured, and "
+      "there is no home directory");
 }
 
 Status dockerImageDestination::PutSignaturesWithFormat(const Context& ctx,
@@ -209,6 +202,7 @@ Status dockerReference::DeleteImage(const Context& ctx, const SystemContext& sys
   request.method = "DELETE";
   auto deleted = TRY(client->makeRequest(ctx, manifests + digest.String(), request));
   if (deleted.status != 202) return refused(deleted);
+  if (client->signatureBase().path.empty()) return {};
   return deleteSignaturesFrom(client->signatureBase(), digest, 0);
 }
 

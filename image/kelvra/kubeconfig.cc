@@ -261,7 +261,8 @@ Result<std::string> dataOrFile(const std::string& data, const std::string& file)
 
 std::vector<std::string> kubeconfigPaths() {
   if (const char* paths = getenv("KUBECONFIG"); paths && *paths) return Split(paths, ":");
-  return {path::Join(storage::unshare::HomeDir().value_or(""), ".kube/config")};
+  if (const auto home = storage::unshare::HomeDir()) return {path::Join(*home, ".kube/config")};
+  return {};
 }
 
 std::string restConfig::Describe() const {

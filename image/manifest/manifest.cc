@@ -1,8 +1,10 @@
 #include "image/manifest/manifest.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/text.h"
 #include "image/manifest/oci.h"
 #include "image/manifest/schema1.h"
@@ -97,6 +99,7 @@ std::string GuessMIMEType(std::string_view manifest) {
   const std::string& config_type = config->Config.MediaType;
   if (config_type == kOciConfigType) return kOciManifestType;
   if (config_type == kSchema2ConfigType) return kSchema2Type;
+  if (!CheckListLengths(manifest)) return "";
   const auto list = json::Decode<ManifestsMember>(manifest);
   if (!list) return "";
   if (list->Manifests.empty()) return kOciManifestType;
@@ -135,6 +138,29 @@ Result<digest::Digest> Digest(std::string_view manifest) {
 
 Result<bool> MatchesDigest(std::string_view manifest, const digest::Digest& expected) {
   return TRY(Digest(manifest)) == expected;
+}
+
+Status CheckListLengths(std::string_view document, int64_t most) {
+  json::Input in(document);
+  if (std::cmp_less_equal(document.size(), most) || in.Peek() != '{') return {};
+  std::string name;
+  std::string_view value;
+  for (bool member = in.Open('{'); member && in.Name(name); member = in.Next('{')) {
+    if (in.Peek() != '[') {
+      in.ReadText(value);
+    } else {
+      int64_t count = 0;
+      for (bool entry = in.Open('['); entry && in.ReadText(value); entry = in.Next('[')) {
+        if (++count > most) return Errorf("{} has more than {} entries", Quote(name.substr(0, 50)), most);
+      }
+    }
+    if (in.Failed()) break;
+  }
+  return {};
+}
+
+Status CheckListLengths(std::string_view manifest) {
+  return CheckListLengths(manifest, limits::kDescriptors);
 }
 
 Status ValidateUnambiguousManifestFormat(std::string_view manifest, std::string_view type, unsigned allowed) {

@@ -92,6 +92,11 @@ enum AllowedManifestFields : unsigned {
 // Refuses a document with a member that belongs to another format than the one it was parsed as.
 Status ValidateUnambiguousManifestFormat(std::string_view manifest, std::string_view type, unsigned allowed);
 
+// Refuses a document in which a member lists more than `most` entries, without reading them into memory: call
+// it before decoding descriptors. What else is wrong with the document is left to the decoding.
+Status CheckListLengths(std::string_view document, int64_t most);
+Status CheckListLengths(std::string_view manifest);  // limits::kDescriptors
+
 // ---- Errors that callers recognise ----
 
 // The OCI manifest describes no runnable image.

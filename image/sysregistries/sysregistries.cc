@@ -421,6 +421,16 @@ Result<std::optional<Registry>> FindRegistry(const SystemContext& sys, std::stri
   return *best;
 }
 
+Status CheckNotBlocked(const SystemContext& sys, std::string_view name) {
+  const std::string_view host = Cut(name, "/").before;
+  for (const std::string& spelling : {std::string(name), ToLower(host).append(name.substr(host.size()))}) {
+    const auto entry = TRY(FindRegistry(sys, spelling));
+    if (entry && entry->Blocked)
+      return Errorf("registry {} is blocked in {} or {}", entry->Prefix, ConfigPath(sys), ConfigDirPath(sys));
+  }
+  return {};
+}
+
 Result<SearchRegistries> UnqualifiedSearchRegistriesWithOrigin(const SystemContext& sys) {
   const auto configuration = TRY(getConfig(sys));
   return SearchRegistries{configuration->unqualified_search_registries.value_or(List()),

@@ -50,6 +50,9 @@ struct InvalidRegistries {
 // The entry with the longest prefix that matches the name of a repository, an image or a registry.
 Result<std::optional<Registry>> FindRegistry(const SystemContext& sys, std::string_view name);
 
+// Fails when that entry is blocked, or the one for the name with its host in lower case: it is the same host.
+Status CheckNotBlocked(const SystemContext& sys, std::string_view name);
+
 // The registries to try for a name without one, and the file that says so.
 struct SearchRegistries {
   std::vector<std::string> Registries;

@@ -32,6 +32,11 @@ struct BICLocationReference {
   friend bool operator==(const BICLocationReference&, const BICLocationReference&) = default;
 };
 
+struct BICReplacementCandidate {
+  digest::Digest Digest;
+  BICLocationReference Location;
+};
+
 struct BICReplacementCandidate2 {
   digest::Digest Digest;
   LayerCompression CompressionOperation = LayerCompression::kKeep;
@@ -81,6 +86,11 @@ class BlobInfoCache {
   virtual std::vector<BICReplacementCandidate2> CandidateLocations2(
       const ImageTransport& transport, const BICTransportScope& scope, const digest::Digest& digest,
       const CandidateLocations2Options& options) = 0;
+  // The same whatever their compression is, known or not, and only those with a location.
+  virtual std::vector<BICReplacementCandidate> CandidateLocations(const ImageTransport& transport,
+                                                                  const BICTransportScope& scope,
+                                                                  const digest::Digest& digest,
+                                                                  bool can_substitute) = 0;
 };
 
 // Knows nothing and keeps nothing: for a blob that is fetched once.

@@ -92,7 +92,8 @@ Result<std::string> HomeDir() {
     if (const char* given = std::getenv("HOME"); given && *given) return std::string(given);
     const auto uid = static_cast<uid_t>(GetRootlessUID());
     const Result<std::optional<Account>> account = LookupAccount(uid);
-    if (account && *account) return (*account)->home;
+    if (account && *account && !(*account)->home.empty()) return (*account)->home;
+    if (account && *account) return Errorf("unable to resolve HOME directory: user {} has none", uid);
     const Error cause = account ? Errorf("user: unknown userid {}", uid) : account.error();
     return Errorf("unable to resolve HOME directory: {}", Wrap(cause));
   }();

@@ -89,6 +89,9 @@ class Cmd : public Runnable {
   Status Start();
   Status Wait();
   Status Run() override;
+  // Both always fail: set the descriptors of `Process` instead.
+  Result<std::string> Output() { return Errorf("unshare: Output() not implemented"); }
+  Result<std::string> CombinedOutput() { return Errorf("unshare: CombinedOutput() not implemented"); }
   ::Process& Child() { return *child_; }
 
  private:
