@@ -26,6 +26,12 @@ bool sameOrigin(const Url& a, const Url& b) {
   return a.scheme == b.scheme && a.Hostname() == b.Hostname() && a.Port() == b.Port();
 }
 
+// Whether an answer with this status has the same request sent to another address.
+bool redirects(int status, const Request& request) {
+  if (status == 307 || status == 308) return !request.stream;
+  return status >= 301 && status <= 303 && (request.method == "GET" || request.method == "HEAD");
+}
+
 }  // namespace
 
 Result<Response> Client::sendOnce(const Context& ctx, const Request& request) {
@@ -35,34 +41,30 @@ Result<Response> Client::sendOnce(const Context& ctx, const Request& request) {
   if (url.host.empty()) return Errorf("no host in request URL");
   TRY(checkHeaders(request.headers));
   TRY(ctx.Check());
+  TRY(LoadCurl());
   return Exchange(ctx, connections_, options_, request);
 }
 
 Result<Response> Client::Send(const Context& ctx, Request request) {
   constexpr int kMostRedirects = 10;
-  for (int redirects = 0;; ++redirects) {
+  for (int followed = 0;; ++followed) {
     Response response = TRY(sendOnce(ctx, request), "{} {}", request.method, Quote(request.url.Redacted()));
-    const int status = response.status;
     const std::string location = response.headers.Get("Location");
-    const bool redirect = status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
-    if (!options_.follow_redirects || !redirect || location.empty()) return response;
-    if (status >= 307 && request.stream) return response;
+    if (!options_.follow_redirects || location.empty() || !redirects(response.status, request))
+      return response;
 
     const Url next = TRY(request.url.Resolve(location), "{} {}: failed to parse Location header {}",
                          request.method, Quote(request.url.Redacted()), Quote(location));
-    if (redirects == kMostRedirects)
+    if (followed == kMostRedirects)
       return Errorf("{} {}: stopped after {} redirects", request.method, Quote(next.Redacted()),
                     kMostRedirects);
     if (!sameOrigin(next, request.url)) {
+      if (request.secret_text) {
+        return Errorf("{} {}: not following a redirect to {} with credentials", request.method,
+                      Quote(request.url.Redacted()), Quote(next.Redacted()));
+      }
       for (const char* secret : {"Authorization", "Cookie", "Proxy-Authorization", "WWW-Authenticate"})
         request.headers.Remove(secret);
-    }
-    if (status < 307 && request.method != "GET" && request.method != "HEAD") {
-      request.method = "GET";
-      request.text.reset();
-      request.stream = nullptr;
-      for (const char* about : {"Content-Type", "Content-Length", "Content-Encoding"})
-        request.headers.Remove(about);
     }
     request.url = next;
   }

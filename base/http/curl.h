@@ -6,6 +6,8 @@
 
 #include <curl/curl.h>
 
+#include "base/error.h"
+
 namespace http {
 
 struct CurlLibrary {
@@ -34,7 +36,9 @@ struct CurlLibrary {
   decltype(&::curl_slist_free_all) slist_free_all;
 };
 
-// Any thread may call it. Ends the program when the library is not installed.
+// Loads and starts the library unless that was done; a failure is final. Any thread may call it.
+Status LoadCurl();
+// Only after LoadCurl has succeeded.
 const CurlLibrary& curl();
 
 }  // namespace http

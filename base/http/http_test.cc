@@ -12,6 +12,7 @@
 #include <fstream>
 #include <thread>
 
+#include "base/http/proxy.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "tests/support/http_server.h"
@@ -421,8 +422,8 @@ TEST(Http, Redirects) {
     bool stream;
     std::string want;  // what reaches the new place; empty: the redirect is the answer
   } cases[] = {
-      {"GET", 301, false, "GET "}, {"HEAD", 302, false, "HEAD "},     {"POST", 301, false, "GET "},
-      {"POST", 303, true, "GET "}, {"DELETE", 302, false, "GET "},    {"PUT", 307, false, "PUT body"},
+      {"GET", 301, false, "GET "}, {"HEAD", 302, false, "HEAD "},     {"PUT", 301, false, ""},
+      {"POST", 303, true, ""},     {"DELETE", 302, false, ""},        {"PUT", 307, false, "PUT body"},
       {"PATCH", 308, true, ""},    {"DELETE", 308, false, "DELETE "},
   };
   for (const auto& c : cases) {
@@ -531,17 +532,34 @@ TEST(Http, ChoosesProxies) {
   TestServer proxy;
   proxy.On("GET http://far.test/x", {{.body = "fetched"}});
   Options options;
-  options.proxy = [&](const Url&) { return "http://me:pw@" + proxy.Host(); };
-  Client client(options);
-  EXPECT_EQ(*get(client, *Url::Parse("http://far.test/x")), "fetched");
-  EXPECT_EQ(proxy.Requests()[0].headers.Get("Proxy-Authorization"), "Basic " + Base64("me:pw"));
+  const auto through = [&](const std::string& value) {
+    options.proxy = [value](const Url&) { return value; };
+    Client client(options);
+    const auto body = get(client, *Url::Parse("http://far.test/x"));
+    return body ? *body : body.error().Message();
+  };
+  const std::pair<const char*, const char*> credentials[] = {{"http://me:pw@", "me:pw"},
+                                                             {"me:p@ss@", "me:p@ss"},
+                                                             {"HTTP://me:1/2#?%@", "me:1/2#?%"},
+                                                             {"http://m%3Ae:p%40@", "m:e:p@"}};
+  for (const auto& [written, sent] : credentials) {
+    ASSERT_EQ(through(written + proxy.Host() + "/"), "fetched") << written;
+    EXPECT_EQ(proxy.Requests().back().headers.Get("Proxy-Authorization"), "Basic " + Base64(sent));
+  }
 
   // An error names the proxy, without its password.
-  options.proxy = [](const Url&) { return "http://me:pw@127.0.0.1:1"; };
-  const auto refused = Client(options).Send({}, {.url = *Url::Parse("http://far.test/x")});
-  EXPECT_TRUE(refused.error().Message().ends_with(
-      "could not connect to the proxy 127.0.0.1 port 1: connection refused"))
-      << refused.error().Message();
+  const std::pair<const char*, const char*> failures[] = {
+      {"http://me:p@ss@127.0.0.1:1", "could not connect to the proxy 127.0.0.1 port 1: connection refused"},
+      {"http://me:p@ss@host:port", "invalid proxy address \"http://xxxxx@host:port\""},
+      {"ftp://me:pw@host", "unsupported scheme in the proxy address \"ftp://xxxxx@host\""},
+  };
+  for (const auto& [value, error] : failures)
+    EXPECT_EQ(through(value), std::string("GET \"http://far.test/x\": ") + error);
+
+  const std::pair<const char*, const char*> ports[] = {{"p.test", "http://p.test:80"},
+                                                       {"https://p.test", "https://p.test:443"},
+                                                       {"socks5://[::1]", "socks5://[::1]:1080"}};
+  for (const auto& [value, address] : ports) EXPECT_EQ(ParseProxy(value)->address, address);
 }
 
 }  // namespace

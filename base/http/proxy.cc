@@ -1,5 +1,9 @@
-// Which proxy the environment names for an address.
+// Which proxy the environment names for an address, and how to reach it.
+#include "base/http/proxy.h"
+
 #include <arpa/inet.h>
+
+#include <algorithm>
 
 #include "base/http/http.h"
 #include "base/text.h"
@@ -54,7 +58,37 @@ bool covers(std::string entry, const Url& url) {
   return entry.starts_with('.') ? host.ends_with(entry) : host == entry || host.ends_with("." + entry);
 }
 
+// A part of the credentials in its escaped form. People write them either way.
+std::string escaped(std::string_view text) {
+  return UrlEscape(UrlUnescape(text).value_or(std::string(text)));
+}
+
 }  // namespace
+
+Result<Proxy> ParseProxy(std::string_view text) {
+  if (text.empty()) return Proxy();
+  std::string scheme = "http";
+  if (const CutResult cut = Cut(text, "://"); cut.found && cut.before.find(':') == text.npos)
+    scheme = ToLower(cut.before), text = cut.after;
+  Proxy proxy;
+  if (const size_t at = text.rfind('@'); at != text.npos) {
+    const CutResult user = Cut(text.substr(0, at), ":");
+    proxy.credentials = Secret(escaped(user.before) + ":" + escaped(user.after));
+    text.remove_prefix(at + 1);
+  }
+
+  const std::string shown =
+      Quote(fmt::format("{}://{}{}", scheme, proxy.credentials.Empty() ? "" : "xxxxx@", text));
+  constexpr std::string_view kSchemes[] = {"http", "https", "socks4", "socks4a", "socks5", "socks5h"};
+  if (std::ranges::count(kSchemes, scheme) == 0)
+    return Errorf("unsupported scheme in the proxy address {}", shown);
+  const auto url = Url::Parse(fmt::format("{}://{}", scheme, text));
+  if (!url || url->Hostname().empty()) return Errorf("invalid proxy address {}", shown);
+  const std::string host = url->Hostname(), port = url->Port().empty() ? "1080" : url->Port();  // SOCKS
+  proxy.address =
+      fmt::format("{}://{}:{}", scheme, host.find(':') == host.npos ? host : "[" + host + "]", port);
+  return proxy;
+}
 
 std::string ProxyFromEnvironment(const Url& url) {
   const bool tls = url.scheme == "https";

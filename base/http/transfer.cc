@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/http/proxy.h"
 #include "base/limits.h"
 #include "base/text.h"
 
@@ -103,10 +104,12 @@ constexpr int64_t kReplay =
     1 << 20;  // of an upload, kept in case that an idle connection turns out to be dead
 constexpr size_t kWorthReading = 64 << 10;  // the rest of an answer, rather than opening another connection
 
+std::string routeTo(const Url& url) { return url.scheme + "://" + url.Hostname() + " " + url.Port(); }
+
 class Transfer : public Body {
  public:
   Transfer(const Context& ctx, std::shared_ptr<Connections> connections, const Options& options,
-           const Request& request, const std::string& route);
+           const Request& request, const Proxy& proxy);
   ~Transfer() override;
 
   // Sends the request and returns when the answer's header is complete.
@@ -130,7 +133,10 @@ class Transfer : public Body {
   void set(CURLoption option, T value) {
     curl().easy_setopt(lane_->easy, option, value);
   }
-  void prepare(const Options& options);
+  void prepareConnection(const Options& options, const Proxy& proxy);
+  void prepareHeader();
+  void prepareContent();
+  void prepareCallbacks();
   Status perform();
   Status wait();
   void pause(bool receive, bool send);
@@ -152,7 +158,7 @@ class Transfer : public Body {
   std::optional<std::stop_callback<Wake>> wake_;
   curl_slist* lines_ = nullptr;
   char error_text_[CURL_ERROR_SIZE] = "";
-  bool through_proxy_ = false;
+  const bool through_proxy_;
   std::vector<Error> failed_;  // none or one
 
   // The request.
@@ -188,24 +194,28 @@ class Transfer : public Body {
 };
 
 Transfer::Transfer(const Context& ctx, std::shared_ptr<Connections> connections, const Options& options,
-                   const Request& request, const std::string& route)
+                   const Request& request, const Proxy& proxy)
     : ctx_(ctx),
       connections_(std::move(connections)),
-      lane_(connections_->Take(route)),
+      lane_(connections_->Take(routeTo(request.url))),
+      through_proxy_(!proxy.address.empty()),
       request_(&request),
       tls_timeout_(options.tls_timeout) {
   if (request.url.scheme == "https") piece_ = kRecord;
-  prepare(options);
+  curl().easy_reset(lane_->easy);
+  prepareConnection(options, proxy);
+  prepareHeader();
+  prepareContent();
+  prepareCallbacks();
   curl().multi_add_handle(lane_->multi, lane_->easy);
   wake_.emplace(ctx_.Token(), Wake{lane_->multi});
 }
 
-void Transfer::prepare(const Options& options) {
-  CURL* const easy = lane_->easy;
-  curl().easy_reset(easy);
-  connections_->trust->Apply(easy);
+void Transfer::prepareConnection(const Options& options, const Proxy& proxy) {
+  connections_->GetTrust().Apply(lane_->easy);
   set(CURLOPT_PROTOCOLS_STR, "http,https");
   set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_QUICK_EXIT, 1L);  // a transfer that ends does not wait for a silent name server
   set(CURLOPT_PATH_AS_IS, 1L);
   set(CURLOPT_ERRORBUFFER, error_text_);
   set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
@@ -220,11 +230,12 @@ void Transfer::prepare(const Options& options) {
                             : options.version == Version::k2 ? CURL_HTTP_VERSION_2TLS
                                                              : CURL_HTTP_VERSION_2_PRIOR_KNOWLEDGE);
   if (!options.unix_socket.empty()) set(CURLOPT_UNIX_SOCKET_PATH, options.unix_socket.c_str());
-  const std::string proxy = options.proxy && options.unix_socket.empty() ? options.proxy(request_->url) : "";
-  through_proxy_ = !proxy.empty();
-  set(CURLOPT_PROXY, proxy.c_str());
+  set(CURLOPT_PROXY, proxy.address.c_str());
+  if (!proxy.credentials.Empty()) set(CURLOPT_PROXYUSERPWD, proxy.credentials.Reveal().c_str());
   set(CURLOPT_NOPROXY, "");
+}
 
+void Transfer::prepareHeader() {
   Url url = request_->url;
   url.user.clear(), url.password.reset(), url.fragment.clear();
   set(CURLOPT_URL, url.String().c_str());
@@ -240,7 +251,9 @@ void Transfer::prepare(const Options& options) {
     if (!request_->headers.Has(unasked)) line(std::string(unasked) + ":");
   }
   set(CURLOPT_HTTPHEADER, lines_);
+}
 
+void Transfer::prepareContent() {
   const std::string& method = request_->method;
   const bool content = request_->text || request_->stream;
   if (method == "HEAD") {
@@ -259,10 +272,12 @@ void Transfer::prepare(const Options& options) {
     set(CURLOPT_HTTPGET, 1L);
     if (method != "GET") set(CURLOPT_CUSTOMREQUEST, method.c_str());
   }
+}
 
+void Transfer::prepareCallbacks() {
   using Call = size_t (*)(char*, size_t, size_t, void*);
   for (const CURLoption data : {CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_READDATA, CURLOPT_SEEKDATA,
-                                CURLOPT_OPENSOCKETDATA, CURLOPT_CLOSESOCKETDATA})
+                                CURLOPT_OPENSOCKETDATA, CURLOPT_SSL_CTX_DATA})
     set(data, static_cast<void*>(this));
   set(CURLOPT_HEADERFUNCTION, static_cast<Call>([](char* data, size_t, size_t n, void* self) {
         return static_cast<Transfer*>(self)->onHeader({data, n});
@@ -283,12 +298,11 @@ void Transfer::prepare(const Options& options) {
         if (fd >= 0) transfer->lane_->sockets.push_back(fd);
         return fd;
       });
-  set(CURLOPT_SSL_CTX_DATA, static_cast<void*>(this));
   set(
       CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* connection, void* self) {
         auto* transfer = static_cast<Transfer*>(self);
         transfer->handshake_ = Clock::now();
-        transfer->connections_->trust->Prepare(static_cast<SSL_CTX*>(connection));
+        transfer->connections_->GetTrust().Prepare(static_cast<SSL_CTX*>(connection));
         return CURLE_OK;
       });
   // The connection outlives the transfer that opened it, so this one belongs to the lane.
@@ -551,8 +565,8 @@ int Transfer::onRewind() {
 Result<Response> Exchange(const Context& ctx, std::shared_ptr<Connections> connections,
                           const Options& options, const Request& request) {
   const Url& url = request.url;
-  const std::string route = url.scheme + "://" + url.Hostname() + " " + url.Port();
-  auto transfer = std::make_unique<Transfer>(ctx, std::move(connections), options, request, route);
+  const Proxy proxy = TRY(ParseProxy(options.proxy && options.unix_socket.empty() ? options.proxy(url) : ""));
+  auto transfer = std::make_unique<Transfer>(ctx, std::move(connections), options, request, proxy);
   TRY(transfer->Send());
   Response response;
   transfer->Describe(response);

@@ -37,7 +37,7 @@ struct Lane {
 class Connections {
  public:
   explicit Connections(const Options& options)
-      : trust(Trust::For(options.tls)), idle_timeout_(options.idle_timeout), max_idle_(options.max_idle) {}
+      : tls_(options.tls), idle_timeout_(options.idle_timeout), max_idle_(options.max_idle) {}
 
   std::unique_ptr<Lane> Take(const std::string& route) {
     std::vector<std::unique_ptr<Lane>> old;  // closed after the lock is released
@@ -68,7 +68,11 @@ class Connections {
     all.swap(idle_);
   }
 
-  const std::shared_ptr<Trust> trust;
+  // Made for the first request: a client that sends none needs no library.
+  Trust& GetTrust() {
+    std::call_once(trust_made_, [this] { trust_ = Trust::For(tls_); });
+    return *trust_;
+  }
 
  private:
   void dropOld(std::vector<std::unique_ptr<Lane>>& old) {
@@ -79,6 +83,9 @@ class Connections {
     }
   }
 
+  const TlsConfig tls_;
+  std::once_flag trust_made_;
+  std::shared_ptr<Trust> trust_;
   const std::chrono::seconds idle_timeout_;
   const size_t max_idle_;
   std::mutex mutex_;
@@ -86,6 +93,7 @@ class Connections {
 };
 
 // Sends the request as it is and returns when the header of its answer is complete; follows no redirect.
+// The library is loaded.
 Result<Response> Exchange(const Context& ctx, std::shared_ptr<Connections> connections,
                           const Options& options, const Request& request);
 

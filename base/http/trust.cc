@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <map>
 
+#include "base/crypto.h"
 #include "base/digest.h"
 #include "base/file.h"
 #include "base/limits.h"
@@ -14,26 +15,15 @@
 namespace http {
 
 namespace {
-template <class T, void (*Free)(T*)>
-struct Freed {
-  void operator()(T* p) const { Free(p); }
-};
-using X509Ptr = std::unique_ptr<X509, Freed<X509, X509_free>>;
-using KeyPtr = std::unique_ptr<EVP_PKEY, Freed<EVP_PKEY, EVP_PKEY_free>>;
-struct BioFree {
-  void operator()(BIO* b) const { BIO_free(b); }
-};
-using BioPtr = std::unique_ptr<BIO, BioFree>;
-
-BioPtr textBio(std::string_view text) {
-  return BioPtr(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+crypto::Bio textBio(std::string_view text) {
+  return crypto::Bio(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
 }
 
-std::vector<X509Ptr> readCertificates(std::string_view pem) {
-  std::vector<X509Ptr> found;
-  const BioPtr bio = textBio(pem);
+std::vector<crypto::Certificate> readCertificates(std::string_view pem) {
+  std::vector<crypto::Certificate> found;
+  const crypto::Bio bio = textBio(pem);
   while (true) {
-    X509Ptr next(PEM_read_bio_X509(bio.get(), nullptr, nullptr, nullptr));
+    crypto::Certificate next(PEM_read_bio_X509(bio.get(), nullptr, nullptr, nullptr));
     if (next) {
       found.push_back(std::move(next));
     } else if (BIO_eof(bio.get())) {
@@ -51,21 +41,14 @@ std::string der(X509* certificate) {
   OPENSSL_free(bytes);
   return text;
 }
-
-std::string opensslError() {
-  char text[256] = "unknown error";
-  if (const unsigned long code = ERR_get_error()) ERR_error_string_n(code, text, sizeof(text));
-  ERR_clear_error();
-  return text;
-}
 }  // namespace
 
 struct TlsConfig::Certificate {
-  X509Ptr x509;
+  crypto::Certificate x509;
 };
 struct TlsConfig::KeyPair {
-  std::vector<X509Ptr> chain;  // the client's own first
-  KeyPtr key;
+  std::vector<crypto::Certificate> chain;  // the client's own first
+  crypto::Key key;
 };
 
 size_t TlsConfig::AddRoots(std::string_view pem) {
@@ -82,7 +65,7 @@ Status TlsConfig::AddKeyPair(std::string_view certificates, const Secret& key) {
   // An encrypted key must fail rather than ask on the terminal.
   const auto refuse = [](char*, int, int, void*) { return -1; };
   pair.key.reset(PEM_read_bio_PrivateKey(textBio(key.Reveal()).get(), nullptr, refuse, nullptr));
-  if (!pair.key) return Errorf("failed to read a private key from the key input: {}", opensslError());
+  if (!pair.key) return Errorf("failed to read a private key from the key input: {}", crypto::LastError());
   if (X509_check_private_key(pair.chain[0].get(), pair.key.get()) != 1) {
     ERR_clear_error();
     return Errorf("private key does not match public key");
@@ -116,8 +99,6 @@ std::string Trust::fingerprint(const TlsConfig& config) {
 std::shared_ptr<Trust> Trust::For(const TlsConfig& config) {
   static std::mutex mutex;
   static auto* known = new std::map<std::string, std::shared_ptr<Trust>>;
-  static const CURLcode initialised = curl().global_init(CURL_GLOBAL_ALL);
-  if (initialised != CURLE_OK) Panic("libcurl does not start");
   const std::string key = fingerprint(config);
   std::lock_guard lock(mutex);
   std::shared_ptr<Trust>& trust = (*known)[key];
@@ -127,28 +108,35 @@ std::shared_ptr<Trust> Trust::For(const TlsConfig& config) {
 
 namespace {
 
-// Where the system keeps its roots as single files, named by their hash, the library reads each when it is
-// first needed. To parse the one big file instead takes tens of milliseconds, so that is done only where
-// nothing else is there or the user names a file, and once.
+// The roots of the system are those in one big file and those in a directory, named by their hash. Each of
+// the two variables replaces its own default and leaves the other.
+//
+// The library reads a file of the directory when it is first needed, while parsing the big file takes tens of
+// milliseconds. The system's own two hold the same, so its file is read only when its directory is not in
+// use.
 struct SystemRoots {
-  std::string directory;  // or none
-  std::vector<X509Ptr> bundle;
+  std::string directory;
+  std::vector<crypto::Certificate> bundle;
 
   SystemRoots() {
-    const char* file = getenv(X509_get_default_cert_file_env());
+    const char* own_file = getenv(X509_get_default_cert_file_env());
     const char* own_directory = getenv(X509_get_default_cert_dir_env());
-    if (file) readBundle(file);
-    if (own_directory) directory = own_directory;
-    if (file || own_directory) return;
+    const bool system_directory = !own_directory || !*own_directory;
+    directory = system_directory ? X509_get_default_cert_dir() : own_directory;
+    if (own_file && *own_file) {
+      readBundle(own_file);
+    } else if (!system_directory || !hasHashedNames(directory)) {
+      for (const char* known : {X509_get_default_cert_file(), "/etc/ssl/certs/ca-certificates.crt"}) {
+        if (bundle.empty()) readBundle(known);
+      }
+    }
+  }
+  static bool hasHashedNames(const std::string& path) {
     std::error_code ignored;
-    for (const auto& entry : std::filesystem::directory_iterator(X509_get_default_cert_dir(), ignored)) {
-      if (entry.path().extension() != ".0") continue;
-      directory = X509_get_default_cert_dir();
-      return;
+    for (const auto& entry : std::filesystem::directory_iterator(path, ignored)) {
+      if (entry.path().extension() == ".0") return true;
     }
-    for (const char* known : {X509_get_default_cert_file(), "/etc/ssl/certs/ca-certificates.crt"}) {
-      if (bundle.empty()) readBundle(known);
-    }
+    return false;
   }
   void readBundle(const char* path) {
     if (const auto text = ReadFile(path, limits::kCertificates)) bundle = readCertificates(*text);
@@ -159,7 +147,7 @@ X509_STORE* newStore(bool system_roots) {
   X509_STORE* store = X509_STORE_new();
   if (!system_roots) return store;
   static const auto* const roots = new SystemRoots;
-  if (!roots->directory.empty()) X509_STORE_load_path(store, roots->directory.c_str());
+  X509_STORE_load_path(store, roots->directory.c_str());
   for (const auto& root : roots->bundle) X509_STORE_add_cert(store, root.get());
   ERR_clear_error();
   return store;
@@ -204,7 +192,7 @@ void Trust::Prepare(SSL_CTX* connection) {
 
 int Trust::chooseCertificate(SSL* ssl, void* self) {
   const STACK_OF(X509_NAME)* authorities = SSL_get0_peer_CA_list(ssl);
-  const auto accepted = [authorities](const X509Ptr& certificate) {
+  const auto accepted = [authorities](const crypto::Certificate& certificate) {
     if (!authorities || sk_X509_NAME_num(authorities) == 0) return true;
     for (int i = 0; i < sk_X509_NAME_num(authorities); ++i) {
       if (X509_NAME_cmp(sk_X509_NAME_value(authorities, i), X509_get_issuer_name(certificate.get())) == 0)

@@ -63,6 +63,22 @@ class CacheTest : public testing::TestWithParam<bool> {
 INSTANTIATE_TEST_SUITE_P(Both, CacheTest, testing::Bool(),
                          [](const auto& info) { return info.param ? "Sqlite" : "Memory"; });
 
+TEST_P(CacheTest, CandidatesOfAnyCompression) {
+  for (const auto& digest : {kFirst, kSecond, kOther}) cache_->RecordDigestUncompressedPair(digest, kPlain);
+  cache_->RecordDigestCompressorData(kOther, {"gzip", kUnknownCompression});  // known, but nowhere
+  Locate(kFirst, "a");
+  Locate(kSecond, "b");
+  Locate(kPlain, "c");
+  const auto places = [&](bool can_substitute) {
+    std::string out;
+    for (const auto& c : cache_->CandidateLocations(*transport_, {"scope"}, kFirst, can_substitute))
+      out += c.Location.Opaque;
+    return out;
+  };
+  EXPECT_EQ(places(false), "a");
+  EXPECT_EQ(places(true), "abc");
+}
+
 TEST_P(CacheTest, UncompressedDigests) {
   std::string log;
   logging::Capture(&log);

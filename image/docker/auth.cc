@@ -61,30 +61,31 @@ Status CheckAuth(const Context& ctx, const SystemContext& sys, const std::string
   return Error::Of(ErrUnauthorizedForCredentials{error.Message()}, {error});
 }
 
-Status dockerClient::setupRequestAuth(const Context& ctx, const std::optional<authScope>& extra_scope,
-                                      const Url& url, http::Headers& headers) {
-  if (session_->challenges.empty()) return {};
+Result<bool> dockerClient::setupRequestAuth(const Context& ctx, const std::optional<authScope>& extra_scope,
+                                            const Url& url, http::Headers& headers) {
+  if (session_->challenges.empty()) return false;
   std::vector<std::string> schemes;
   for (const challenge& c : session_->challenges) {
     schemes.push_back(c.Scheme);
     if (c.Scheme == "basic") {
       warnAboutPlainHTTP(url);
       headers.Set("Authorization", basicAuthorization(auth_.Username, auth_.Password));
-      return {};
+      return false;
     }
     if (c.Scheme == "bearer") {
-      const Secret token =
-          registry_token_.Empty() ? TRY(cachedBearerToken(ctx, c, extra_scope)) : registry_token_;
+      const bool given = !registry_token_.Empty();
+      const bearerToken token =
+          given ? bearerToken{registry_token_} : TRY(cachedBearerToken(ctx, c, extra_scope));
       warnAboutPlainHTTP(url);
-      headers.Set("Authorization", "Bearer " + token.Reveal());
-      return {};
+      headers.Set("Authorization", "Bearer " + token.token.Reveal());
+      return !given && isInherited(token);
     }
     LogDebug("no handler for {} authentication", c.Scheme);
   }
   LogInfo(
       "None of the challenges sent by server ({}) are supported, trying an unauthenticated request anyway",
       Join(schemes, ", "));
-  return {};
+  return false;
 }
 
 // Registries behind misconfigured proxies name themselves with "http://", and users rely on them; but they
@@ -111,37 +112,33 @@ Result<std::vector<authScope>> dockerClient::scopesWith(const std::optional<auth
   return scopes;
 }
 
-Result<Secret> dockerClient::cachedBearerToken(const Context& ctx, const challenge& c,
-                                               const std::optional<authScope>& extra_scope) {
+Result<dockerClient::bearerToken> dockerClient::cachedBearerToken(
+    const Context& ctx, const challenge& c, const std::optional<authScope>& extra_scope) {
   const std::vector<authScope> scopes = TRY(scopesWith(extra_scope));
   const auto slot = session_->TokenFor(scopes);
   TRY(slot->busy.Acquire(ctx));
-  Result<Secret> result;
-  if (slot->token && std::chrono::steady_clock::now() < slot->token->expiration) {
-    result = slot->token->token;
+  const auto usable = [this](const bearerToken& token) {
+    return std::chrono::steady_clock::now() < (isInherited(token) ? token.half_life : token.expiration);
+  };
+  Result<bearerToken> result;
+  if (slot->token && usable(*slot->token)) {
+    result = *slot->token;
   } else {
-    auto fresh =
+    result =
         auth_.IdentityToken.Empty() ? getBearerToken(ctx, c, scopes) : getBearerTokenOAuth2(ctx, c, scopes);
-    if (fresh) {
-      slot->token = std::move(*fresh);
-      result = slot->token->token;
-    } else {
-      result = fresh.error();
-    }
+    if (result) slot->token = *result;
   }
   slot->busy.Release();
   return result;
 }
 
 // What a token allows was decided when it was given: perhaps before the repository was there.
-Result<bool> dockerClient::dropInheritedToken(const Context& ctx,
-                                              const std::optional<authScope>& extra_scope) {
+Status dockerClient::dropInheritedToken(const Context& ctx, const std::optional<authScope>& extra_scope) {
   const auto slot = session_->TokenFor(TRY(scopesWith(extra_scope)));
   TRY(slot->busy.Acquire(ctx));
-  const bool inherited = slot->token && slot->token->obtained < made_;
-  if (inherited) slot->token.reset();
+  if (slot->token && isInherited(*slot->token)) slot->token.reset();
   slot->busy.Release();
-  return inherited;
+  return {};
 }
 
 Result<dockerClient::bearerToken> dockerClient::getBearerToken(const Context& ctx, const challenge& c,
@@ -167,6 +164,7 @@ Result<dockerClient::bearerToken> dockerClient::getBearerTokenOAuth2(const Conte
   form.Add("refresh_token", auth_.IdentityToken.Reveal());
   form.Add("client_id", "vantor/image");
   request.text = form.Encode();
+  request.secret_text = true;
   request.headers.Add("Content-Type", "application/x-www-form-urlencoded");
   warnAboutPlainHTTP(request.url);
   return requestToken(ctx, std::move(request), "Trying to obtain access token");
@@ -187,17 +185,17 @@ Result<dockerClient::bearerToken> dockerClient::requestToken(const Context& ctx,
     return Errorf("decoding bearer token (last URL {}, body start {}): {}", Quote(response.url.Redacted()),
                   Quote(start), Wrap(answer.error()));
   }
-  int64_t life = std::min(answer->expires_in, kLongestLife);
-  if (life < kShortestLife) {
-    life = kShortestLife;
-    LogDebug("Increasing token expiration to: {} seconds", life);
-  }
+  const seconds stated(answer->expires_in > 0 ? std::min(answer->expires_in, kLongestLife) : kShortestLife);
+  if (answer->expires_in < kShortestLife)
+    LogDebug("Increasing token expiration to: {} seconds", kShortestLife);
   // The age that the server gives it already, by its own clock.
-  const int64_t age = answer->issued_at.IsZero() ? 0 : Time::Now().Unix() - answer->issued_at.Unix();
-  const int64_t left =
-      std::clamp<int64_t>(life - std::clamp(age, -kLongestLife, kLongestLife), 0, kLongestLife);
+  const int64_t since = answer->issued_at.IsZero() ? 0 : Time::Now().Unix() - answer->issued_at.Unix();
+  const seconds age(std::clamp(since, -kLongestLife, kLongestLife));
   const auto now = std::chrono::steady_clock::now();
-  return bearerToken{answer->token.Empty() ? answer->access_token : answer->token, now + seconds(left), now};
+  return bearerToken{.token = answer->token.Empty() ? answer->access_token : answer->token,
+                     .obtained = now,
+                     .expiration = now - age + std::max(stated, seconds(kShortestLife)),
+                     .half_life = now - std::max(age, seconds(0)) + std::chrono::milliseconds(stated) / 2};
 }
 
 }  // namespace docker

@@ -38,10 +38,12 @@ Result<std::string> dockerCertDir(const SystemContext& sys, const std::string& h
   if (!sys.DockerCertPath.empty()) return sys.DockerCertPath;
   if (!sys.DockerPerHostCertDirPath.empty()) return path::Join(sys.DockerPerHostCertDirPath, host);
   const std::string& root = sys.RootForImplicitAbsolutePaths;
+  std::vector<std::string> bases = {path::Join(root, "/etc/vantor/certs.d"),
+                                    path::Join(root, "/etc/docker/certs.d")};
+  if (const auto home = storage::unshare::HomeDir())
+    bases.insert(bases.begin(), path::Join(*home, ".config/vantor/certs.d"));
   std::string candidate;
-  for (const std::string& base :
-       {path::Join(storage::unshare::HomeDir().value_or(""), ".config/vantor/certs.d"),
-        path::Join(root, "/etc/vantor/certs.d"), path::Join(root, "/etc/docker/certs.d")}) {
+  for (const std::string& base : bases) {
     candidate = path::Join(base, host);
     const Status found = Exists(candidate);
     if (found) return candidate;
@@ -143,10 +145,7 @@ Result<std::unique_ptr<dockerClient>> dockerClient::newDockerClient(const System
   TRY(tlsclientconfig::SetupCertificates(client->cert_dir_, client->options_.tls));
 
   const auto entry = TRY(sysregistries::FindRegistry(sys, name), "loading registries");
-  if (entry && entry->Blocked) {
-    return Errorf("registry {} is blocked in {} or {}", entry->Prefix, sysregistries::ConfigPath(sys),
-                  sysregistries::ConfigDirPath(sys));
-  }
+  TRY(sysregistries::CheckNotBlocked(sys, name));
   client->options_.tls.skip_verify = entry && entry->Insecure;
   client->user_agent_ =
       sys.DockerRegistryUserAgent.empty() ? std::string(kDefaultUserAgent) : sys.DockerRegistryUserAgent;
@@ -274,19 +273,23 @@ Result<http::Response> dockerClient::makeRequestToResolvedURL(const Context& ctx
   registryRequest request = original;
   duration<double> delay = kFirstDelay;
   for (int attempt = 1;; ++attempt) {
-    http::Response response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
-    if (attempt == 1 && response.status == 401 && request.auth != authMode::authNone) {
-      const auto scope = request.HasBody() ? std::nullopt : needsRetryWithUpdatedScope(response);
-      if (scope) {
+    outcome last = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
+    const auto refused = [&] { return last.response.status == 401 && request.auth != authMode::authNone; };
+    if (attempt == 1 && refused() && !request.HasBody()) {
+      if (const auto scope = needsRetryWithUpdatedScope(last.response)) {
         LogDebug("Detected insufficient_scope error, will retry request with updated scope");
-        response.body.reset();
+        last.response.body.reset();
         request.extra_scope = scope;
-        response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
-      } else if (!request.stream && TRY(dropInheritedToken(ctx, request.extra_scope))) {
-        response.body.reset();
-        response = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
+        last = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
       }
     }
+    if (refused() && last.inherited_token) {
+      TRY(dropInheritedToken(ctx, request.extra_scope));
+      if (request.stream) return std::move(last.response);
+      last.response.body.reset();
+      last = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
+    }
+    http::Response response = std::move(last.response);
     if (response.status != 429 || request.HasBody() || attempt == kMostAttempts) return response;
     response.body.reset();
     delay = std::min<duration<double>>(parseRetryAfter(response, delay), kLongestDelay);
@@ -297,8 +300,8 @@ Result<http::Response> dockerClient::makeRequestToResolvedURL(const Context& ctx
   }
 }
 
-Result<http::Response> dockerClient::makeRequestToResolvedURLOnce(const Context& ctx, const Url& url,
-                                                                  const registryRequest& request) {
+Result<dockerClient::outcome> dockerClient::makeRequestToResolvedURLOnce(const Context& ctx, const Url& url,
+                                                                         const registryRequest& request) {
   http::Request to_send{.method = request.method,
                         .url = url,
                         .text = request.text,
@@ -307,12 +310,12 @@ Result<http::Response> dockerClient::makeRequestToResolvedURLOnce(const Context&
   to_send.headers.Add("Docker-Distribution-API-Version", "registry/2.0");
   for (const auto& [name, value] : request.headers) to_send.headers.Add(name, value);
   to_send.headers.Add("User-Agent", user_agent_);
-  if (request.auth == authMode::authFromChallenges)
-    TRY(setupRequestAuth(ctx, request.extra_scope, url, to_send.headers));
+  const bool inherited_token = request.auth == authMode::authFromChallenges &&
+                               TRY(setupRequestAuth(ctx, request.extra_scope, url, to_send.headers));
   LogDebug("{} {}", request.method, url.Redacted());
   http::Response response = TRY(session_->http.Send(ctx, std::move(to_send)));
   logResponseWarnings(response);
-  return response;
+  return outcome{std::move(response), inherited_token};
 }
 
 void dockerClient::logResponseWarnings(const http::Response& response) {

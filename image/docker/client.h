@@ -51,7 +51,9 @@ struct registrySession {
 
   struct bearerToken {
     Secret token;
-    std::chrono::steady_clock::time_point expiration, obtained;
+    std::chrono::steady_clock::time_point obtained, expiration;
+    // Until then clients that were made later use it too: an upload that is refused cannot be repeated.
+    std::chrono::steady_clock::time_point half_life;
   };
   // One token server request at a time for each set of scopes; who waits gets the same token.
   struct tokenSlot {
@@ -121,19 +123,25 @@ class dockerClient {
   Status detectPropertiesHelper(const Context& ctx);
   Status ping(const Context& ctx, const std::string& scheme);
   bool pingV1(const Context& ctx, const std::string& scheme);
-  Result<http::Response> makeRequestToResolvedURLOnce(const Context& ctx, const Url& url,
-                                                      const registryRequest& request);
+  struct outcome {
+    http::Response response;
+    bool inherited_token;  // whether the request showed a token that an earlier client had obtained
+  };
+  Result<outcome> makeRequestToResolvedURLOnce(const Context& ctx, const Url& url,
+                                               const registryRequest& request);
   void logResponseWarnings(const http::Response& response);
   Result<BlobStream> getExternalBlob(const Context& ctx, const std::vector<std::string>& urls);
 
   // Authentication: auth.cc.
-  Status setupRequestAuth(const Context& ctx, const std::optional<authScope>& extra_scope, const Url& url,
-                          http::Headers& headers);
+  // Returns whether it added an inherited token.
+  Result<bool> setupRequestAuth(const Context& ctx, const std::optional<authScope>& extra_scope,
+                                const Url& url, http::Headers& headers);
   Result<std::vector<authScope>> scopesWith(const std::optional<authScope>& extra_scope) const;
-  Result<Secret> cachedBearerToken(const Context& ctx, const challenge& c,
-                                   const std::optional<authScope>& extra_scope);
-  // Whether the token for these scopes came from another client; then it is forgotten.
-  Result<bool> dropInheritedToken(const Context& ctx, const std::optional<authScope>& extra_scope);
+  Result<bearerToken> cachedBearerToken(const Context& ctx, const challenge& c,
+                                        const std::optional<authScope>& extra_scope);
+  bool isInherited(const bearerToken& token) const { return token.obtained < made_; }
+  // Forgets the token for these scopes, unless another request has replaced it by now.
+  Status dropInheritedToken(const Context& ctx, const std::optional<authScope>& extra_scope);
   Result<bearerToken> getBearerToken(const Context& ctx, const challenge& c,
                                      const std::vector<authScope>& scopes);
   Result<bearerToken> getBearerTokenOAuth2(const Context& ctx, const challenge& c,

@@ -3,11 +3,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <latch>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
 #include "image/docker/docker.h"
 #include "image/docker/errors.h"
+#include "image/docker/image.h"
 #include "image/docker/source.h"
 #include "image/manifest/manifest.h"
 #include "image/tlsclientconfig/tlsclientconfig.h"
@@ -364,6 +368,79 @@ TEST(RegistryClientThreads, ShareAToken) {
   }
 }
 
+// Tokens that an earlier client obtained may be old by now.
+TEST(RegistryClientThreads, RenewInheritedTokens) {
+  constexpr int kRequests = 4;
+  Fixture fixture;
+  const std::string realm = "Bearer realm=\"" + fixture.server.At("/token").String() + "\"";
+  fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+  fixture.server.On("GET /token*",
+                    {{.body = R"({"token":"old","expires_in":3600})"}, {.body = R"({"token":"new"})"}});
+  ASSERT_TRUE(fixture.Open());
+
+  // All of them show the old one before the first is refused.
+  std::latch all_there(kRequests);
+  fixture.server.On("GET /v2/r/blobs/*", [&](const TestRequest& request) {
+    if (request.headers.Get("Authorization") == "Bearer new") return TestAnswer{.body = "blob"};
+    all_there.arrive_and_wait();
+    return TestAnswer{.status = 401};
+  });
+  const auto source = *fixture.Open();
+  {
+    std::vector<Task> tasks;
+    for (int i = 0; i < kRequests; ++i) {
+      tasks.emplace_back([&source]() -> Status {
+        EXPECT_EQ(readBlob(*source, {.Digest = digest::FromBytes("blob")}).error, "");
+        return {};
+      });
+    }
+    for (Task& task : tasks) EXPECT_TRUE(task.Join());
+  }
+  const auto asked = [&] {
+    return std::ranges::count_if(fixture.server.Lines(),
+                                 [](auto& line) { return line.starts_with("GET /token"); });
+  };
+  EXPECT_EQ(asked(), 2);
+
+  // One in the second half of its stated life serves the client that obtained it, and no other.
+  const std::string issued = Time::FromUnix(Time::Now().Unix() - 2).Text();
+  fixture.server.On("GET /token*",
+                    {{.body = R"({"token":"short","expires_in":3,"issued_at":")" + issued + "\"}"}});
+  for (const int expected : {3, 4}) {
+    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(destination->PutManifest({}, kManifest, {}));
+    EXPECT_EQ(asked(), expected);
+  }
+}
+
+TEST(RegistryClient, KeepsTheRefreshTokenToItsHost) {
+  for (const bool same_host : {true, false}) {
+    Fixture fixture;
+    TestServer other;
+    TestServer& target = same_host ? fixture.server : other;
+    const std::string realm = "Bearer realm=\"" + fixture.server.At("/token").String() + "\"";
+    fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+    fixture.server.On("POST /token",
+                      {{.status = 307, .headers = {{"Location", target.At("/moved").String()}}}});
+    target.On("POST /moved", {{.body = R"({"token":"t"})"}});
+    fixture.sys.DockerAuthConfig = {.IdentityToken = Secret("s3cret")};
+    EXPECT_EQ(fixture.Open().has_value(), same_host);
+    EXPECT_TRUE(other.Requests().empty());
+  }
+}
+
+// The place that a redirect names has a manifest to show: that says nothing about the one that was sent.
+TEST(RegistryClient, TakesNoRedirectForSuccess) {
+  for (const int status : {301, 302, 303, 304, 307}) {
+    Fixture fixture;
+    fixture.server.On("PUT /v2/r/manifests/v1", {{.status = status, .headers = {{"Location", "/moved"}}}});
+    fixture.server.On("GET /moved", {kManifestAnswer});
+    fixture.server.On("PUT /moved", {{.status = 201}});
+    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    EXPECT_EQ(destination->PutManifest({}, kManifest, {}).has_value(), status == 307) << status;
+  }
+}
+
 TEST(RegistryClient, ProbesTheRegistry) {
   const struct {
     const char* name;
@@ -481,6 +558,12 @@ TEST(RegistryClient, TriesMirrors) {
                   empty.Host(), missing));
   EXPECT_EQ(configure("blocked = true\n" + mirror), "//bad.test/r:v1");
   EXPECT_TRUE(configure("blocked = true\n").starts_with("registry bad.test is blocked in "));
+  const auto shouting = *Transport().ParseReference("//BAD.test/r:v1");
+  EXPECT_TRUE(shouting->NewImageSource({}, fixture.sys)
+                  .error()
+                  .Message()
+                  .starts_with("registry bad.test is blocked in "));
+  EXPECT_FALSE(shouting->NewImageDestination({}, fixture.sys));
 }
 
 TEST(RegistryClient, ListsTagsOverPages) {
@@ -502,6 +585,24 @@ TEST(RegistryClient, ListsTagsOverPages) {
   EXPECT_TRUE(list().error().Message().starts_with("registry returned invalid tag \"c d\": "));
   fixture.server.On("GET /v2/r/tags/list?last=b&n=2", {page("\"c\"", "/v2/r/tags/list")});
   EXPECT_FALSE(list()) << "a circle of pages";
+
+  std::atomic<int> pages = 0;
+  fixture.server.On("GET /v2/r/tags/list", {page("", "more")});
+  fixture.server.On("GET /v2/r/tags/more*", [&](const TestRequest&) {
+    const std::string next = fmt::format("more?{}{}", ++pages, std::string(60'000, 'x'));
+    return page("", pages < 2000 ? next.c_str() : "");
+  });
+  EXPECT_FALSE(list()) << "120 MB of links";
+}
+
+TEST(RegistryClient, ImagesKnowTheirRepository) {
+  Fixture fixture;
+  fixture.server.On("GET /v2/r/tags/list", {{.body = R"({"tags":["v1","v2"]})"}});
+  const auto opened = fixture.Reference()->NewImage({}, fixture.sys);
+  ASSERT_TRUE(opened) << opened.error().Message();
+  const auto& image = dynamic_cast<const docker::Image&>(**opened);
+  EXPECT_EQ(image.SourceRefFullName(), fixture.server.Host() + "/r");
+  EXPECT_EQ(*image.GetRepositoryTags({}), (std::vector<std::string>{"v1", "v2"}));
 }
 
 // A registry that starts an upload where it was asked to mount: the upload is cancelled, and the next place
@@ -555,6 +656,10 @@ TEST(RegistryClient, FollowsUploadLocations) {
   EXPECT_EQ(requests.back().target,
             "/store/y?digest=sha256%3A" + std::string(digest::FromBytes("blob").Encoded()) + "&z=1");
   EXPECT_EQ(requests.back().headers.Get("Content-Length"), "0");
+
+  // A redirect for the data names the next place too: the closing request tells whether they arrived.
+  fixture.server.On("PATCH " + path, {{.status = 302, .headers = {{"Location", "/store/y"}}}});
+  EXPECT_TRUE(put());
 
   // A proxy that answers before it has everything: what it got is no layer.
   fixture.server.OnHeader("PATCH " + path, {.status = 202,

@@ -49,8 +49,6 @@ Result<Url> uploadLocation(const http::Response& response) {
   return response.url.Resolve(location);
 }
 
-bool accepted(const http::Response& response) { return response.status >= 200 && response.status < 400; }
-
 }  // namespace
 
 Result<UploadedBlob> dockerImageDestination::PutBlobWithOptions(const Context& ctx, Reader& given_stream,
@@ -94,7 +92,7 @@ Result<UploadedBlob> dockerImageDestination::PutBlobWithOptions(const Context& c
       LogDebug("Error uploading layer chunked {}", sent.error());
       return sent.error();
     }
-    if (!accepted(*sent))
+    if (sent->status < 200 || sent->status >= 400)  // after a redirect the closing request tells
       return Errorf("uploading layer chunked: {}", Wrap(registryHTTPResponseToError(*sent)));
     // A server that answers and leaves early has a part only, whose digest would be as good as any other.
     char more;
@@ -290,7 +288,7 @@ Status dockerImageDestination::uploadManifest(const Context& ctx, std::string_vi
     request.headers.Add("Content-Type", type);
   auto response = TRY(client_->makeRequest(
       ctx, fmt::format("/v2/{}/manifests/{}", ref_->ref().Path(), tag_or_digest), request));
-  if (!accepted(response)) {
+  if (response.status < 200 || response.status >= 300) {
     const Error refusal = registryHTTPResponseToError(response);
     const Error error =
         Errorf("uploading manifest {} to {}: {}", tag_or_digest, ref_->ref().Name(), Wrap(refusal));

@@ -24,6 +24,7 @@ class dockerReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override;
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
+  Result<std::unique_ptr<::Image>> NewImage(const Context& ctx, const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context& ctx,
                                                                 const SystemContext& sys) const override;
   Status DeleteImage(const Context& ctx, const SystemContext& sys) const override;

@@ -23,7 +23,7 @@ struct registryNamespace {
 class registryConfiguration {
  public:
   // The base URL of the reference's lookaside signatures, for reading or for writing; its path ends in the
-  // repository's. There always is one.
+  // repository's. Empty only when none is configured and the user has no home.
   Result<Url> lookasideStorageBaseURL(const dockerReference& ref, bool write) const;
   bool useSigstoreAttachments(const dockerReference& ref) const;
 

@@ -42,10 +42,8 @@ Result<std::unique_ptr<dockerImageSource>> dockerImageSource::newImageSource(con
                  "Trying to access {}", Quote(name));
     // A blocked registry may still have mirrors that the user allows.
     const bool primary = &source == &sources.back();
-    auto attempt = primary && registry->Blocked
-                       ? Errorf("registry {} is blocked in {} or {}", registry->Prefix,
-                                sysregistries::ConfigPath(sys), sysregistries::ConfigDirPath(sys))
-                       : newImageSourceAttempt(ctx, sys, ref, source, configuration);
+    const Status allowed = primary ? sysregistries::CheckNotBlocked(sys, ref->ref().Name()) : Status();
+    auto attempt = allowed ? newImageSourceAttempt(ctx, sys, ref, source, configuration) : allowed.error();
     if (attempt) return attempt;
     LogDebug("Accessing {} failed: {}", Quote(name), attempt.error());
     failed.push_back(attempt.error());
@@ -182,6 +180,9 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
     const std::string link = response.headers.Get("Link");
     if (link.empty()) return tags;
     path = TRY(nextPage(TRY(client->resolveRequestURL(path)), link));
+    left -= limits::kTagPage + static_cast<int64_t>(path.size());
+    if (left < 0)
+      return Errorf("reading tags list: exceeded maximum allowed size of {} bytes", limits::kTagList);
   }
 }
 

@@ -190,7 +190,8 @@ Result<std::string> kelvraClient::doRequest(const Context& ctx, const std::strin
   if (response.status >= 200 && response.status <= 206) return answer;
   const auto decoded = json::Decode<apiStatus>(answer);
   const bool explained = decoded && !decoded->status.empty();
-  if (response.status == 101 && (!explained || decoded->status == "Success")) return answer;
+  if (response.status == 101 && method == "GET" && (!explained || decoded->status == "Success"))
+    return answer;
   if (explained) return Error(decoded->message);
   return Errorf("HTTP error: status code: {} ({}), body: {}", response.status,
                 http::StatusPhrase(response.status), answer);
@@ -290,6 +291,11 @@ class kelvraImageDestination : public ImageDestination {
   Result<UploadedBlob> PutBlobWithOptions(const Context& ctx, Reader& stream, const BlobInfo& info,
                                           const PutBlobOptions& options) override {
     return docker_->PutBlobWithOptions(ctx, stream, info, options);
+  }
+  bool SupportsPutBlobPartial() const override { return docker_->SupportsPutBlobPartial(); }
+  Result<UploadedBlob> PutBlobPartial(const Context& ctx, BlobChunkAccessor& accessor, const BlobInfo& info,
+                                      const PutBlobPartialOptions& options) override {
+    return docker_->PutBlobPartial(ctx, accessor, info, options);
   }
   Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context& ctx, const BlobInfo& info,
                                                               const TryReusingBlobOptions& options) override {

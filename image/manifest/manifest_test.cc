@@ -4,6 +4,7 @@
 
 #include "base/json.h"
 #include "base/text.h"
+#include "image/manifest/list.h"
 #include "image/manifest/oci.h"
 #include "image/manifest/schema1.h"
 #include "image/manifest/schema2.h"
@@ -214,6 +215,18 @@ TEST(Manifest, LayerTypesFollowTheEdits) {
   OCI1 two = OCI1FromComponents({}, {{Descriptor{}, Descriptor{}}});
   EXPECT_EQ(messageOf(two.UpdateLayerInfos({{}})),
             "Error preparing updated manifest: layer count changed from 2 to 1");
+}
+
+TEST(Manifest, RefusesEndlessDescriptors) {
+  const auto listing = [](const char* name, size_t count) {
+    return fmt::format(R"({{"schemaVersion":2,"x":[[1],{{}}],"y":5,"{}":[{}{{}}]}})", name,
+                       ReplaceAll(std::string(count - 1, 'x'), "x", "{},"));
+  };
+  EXPECT_EQ(messageOf(FromBlob(listing("layers", 50'000), kOciManifestType)), "");
+  for (const char* type : {kOciManifestType, kSchema2Type, kSchema1Type})
+    EXPECT_EQ(messageOf(FromBlob(listing("Layers", 50'001), type)), "\"Layers\" has more than 50000 entries");
+  for (const char* type : {kOciIndexType, kSchema2ListType})
+    EXPECT_FALSE(ListFromBlob(listing("manifests", 50'001), type));
 }
 
 TEST(Manifest, Artifacts) {

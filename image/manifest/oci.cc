@@ -16,6 +16,7 @@ BlobInfo BlobInfoFromOCI1Descriptor(const Descriptor& d) {
 }
 
 Result<OCI1> OCI1FromManifest(std::string_view manifest) {
+  TRY(CheckListLengths(manifest));
   OCI1 oci;
   TRY(json::DecodeInto(manifest, static_cast<ImageManifest&>(oci)));
   TRY(ValidateUnambiguousManifestFormat(manifest, kOciManifestType, kAllowedConfig | kAllowedLayers));

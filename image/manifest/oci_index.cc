@@ -33,6 +33,7 @@ void addCompressionAnnotations(const std::vector<const compression::Algorithm*>&
 }  // namespace
 
 Result<OCI1Index> OCI1IndexFromManifest(std::string_view manifest) {
+  TRY(CheckListLengths(manifest));
   OCI1Index index = OCI1IndexFromComponents({}, {});
   TRY(json::DecodeInto(manifest, static_cast<ImageIndex&>(index)), "unmarshaling OCI1Index {}",
       quotedStart(manifest));

@@ -79,6 +79,7 @@ Status fixManifestLayers(Schema1& schema1) {
 }  // namespace
 
 Result<Schema1> Schema1FromManifest(std::string_view manifest) {
+  TRY(CheckListLengths(manifest));
   auto schema1 = TRY(json::Decode<Schema1>(manifest));
   if (schema1.SchemaVersion != 1) return Errorf("unsupported schema version {}", schema1.SchemaVersion);
   TRY(ValidateUnambiguousManifestFormat(manifest, kSignedSchema1Type, kAllowedFSLayers | kAllowedHistory));

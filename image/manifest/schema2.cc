@@ -33,6 +33,7 @@ Status SupportedSchema2MediaType(std::string_view type) {
 }
 
 Result<Schema2> Schema2FromManifest(std::string_view manifest) {
+  TRY(CheckListLengths(manifest));
   auto schema2 = TRY(json::Decode<Schema2>(manifest));
   TRY(ValidateUnambiguousManifestFormat(manifest, kSchema2Type, kAllowedConfig | kAllowedLayers));
   TRY(SupportedSchema2MediaType(schema2.MediaType));

@@ -19,6 +19,7 @@ const std::vector<Schema2ManifestDescriptor>& instancesOf(const Schema2List& lis
 }  // namespace
 
 Result<Schema2List> Schema2ListFromManifest(std::string_view manifest) {
+  TRY(CheckListLengths(manifest));
   Schema2List list;
   list.Manifests.emplace();
   TRY(json::DecodeInto(manifest, list), "unmarshaling Schema2List {}", quotedStart(manifest));

@@ -8,6 +8,7 @@
 #include "base/codec.h"
 #include "base/file.h"
 #include "base/text.h"
+#include "image/compression/algorithm.h"
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci_types.h"
 
@@ -95,14 +96,23 @@ std::unique_ptr<Writer> hashBeside(digest::Hasher& hasher) {
   });
 }
 
+// A layer in another compression would pass for a plain one, with a digest of its content that is wrong.
+Status checkCompression(ReaderAt& content) {
+  const auto detected = TRY(compression::DetectCompressionFormat(std::make_unique<FromStart>(content)));
+  if (!detected.algorithm || detected.algorithm->Name() == "gzip") return {};
+  return Errorf("it is compressed with {}; only plain and gzip-compressed tar files are supported",
+                ToLower(detected.algorithm->Name()));
+}
+
 // Completes the digests and the type. Reading with inflating, and both digests, run side by side.
 Status inspect(ReaderAt& content, Layer& layer) {
+  TRY(checkCompression(content));
   digest::Hasher compressed, plain;
   const auto compressed_writer = hashBeside(compressed);
   auto stream = std::make_unique<TeeReader>(std::make_unique<FromStart>(content), [&](std::string_view data) {
     return compressed_writer->Write(data);
   });
-  // What has no gzip header is taken for a plain archive, whatever it is.
+  // Whatever else has no gzip header is taken for a plain archive.
   const bool gzip = codec::Decompress(codec::Format::kGzip, std::make_unique<FromStart>(content)).has_value();
   if (gzip) {
     const auto plain_writer = hashBeside(plain);

@@ -86,6 +86,12 @@ TEST(Tarball, RefusesAndDeletes) {
   ASSERT_FALSE(source);
   EXPECT_TRUE(source.error().Message().starts_with("error reading \"" + broken + "\": "))
       << source.error().Message();
+  for (const std::string name : {"xz", "zstd", "bzip2"}) {
+    files.Run("echo layer | " + name + " > other");
+    const auto refused = (*Transport().ParseReference(files.Path("other")))->NewImageSource({}, {});
+    ASSERT_FALSE(refused) << name;
+    EXPECT_NE(refused.error().Message().find("compressed with " + name), std::string::npos);
+  }
   EXPECT_FALSE(Transport().ParseReference(broken + ":" + gone));
   EXPECT_FALSE(NewReference({"a:b"}, ""));
   EXPECT_FALSE((*reference)->NewImageDestination({}, {}));

@@ -15,13 +15,11 @@ namespace {
 
 // ---- DER ----
 
-// Calls one of OpenSSL's d2i functions; null unless it takes all of the data.
-template <class Owner, class Parse>
-Owner parseAll(std::string_view der, Parse parse) {
-  const unsigned char* end = crypto::Bytes(der);
-  Owner result(parse(&end, static_cast<long>(der.size())));
-  ERR_clear_error();
-  return end == crypto::Bytes(der) + der.size() ? std::move(result) : nullptr;
+// Null unless all of the data is of this form: the forms are tried one after the other.
+template <class Owner>
+Owner parseOrNull(std::string_view der, auto d2i, auto... type) {
+  auto parsed = crypto::ParseDer<Owner>(der, "key", d2i, type...);
+  return parsed ? std::move(*parsed) : nullptr;
 }
 
 crypto::Key onlyKnown(crypto::Key key) {
@@ -32,8 +30,7 @@ crypto::Key onlyKnown(crypto::Key key) {
 
 crypto::Key pkcs8(std::string_view der) {
   using Info = crypto::Owner<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free>;
-  const auto info = parseAll<Info>(
-      der, [](const unsigned char** in, long size) { return d2i_PKCS8_PRIV_KEY_INFO(nullptr, in, size); });
+  const auto info = parseOrNull<Info>(der, d2i_PKCS8_PRIV_KEY_INFO);
   crypto::Key key(info ? EVP_PKCS82PKEY(info.get()) : nullptr);
   ERR_clear_error();
   return onlyKnown(std::move(key));
@@ -41,19 +38,16 @@ crypto::Key pkcs8(std::string_view der) {
 
 // PKCS #1 or SEC 1.
 crypto::Key traditional(int type, std::string_view der) {
-  auto key = parseAll<crypto::Key>(
-      der, [type](const unsigned char** in, long size) { return d2i_PrivateKey(type, nullptr, in, size); });
+  auto key = parseOrNull<crypto::Key>(der, d2i_PrivateKey, type);
   return key && EVP_PKEY_get_base_id(key.get()) == type ? std::move(key) : nullptr;
 }
 
 crypto::Key subjectPublicKeyInfo(std::string_view der) {
-  return onlyKnown(parseAll<crypto::Key>(
-      der, [](const unsigned char** in, long size) { return d2i_PUBKEY(nullptr, in, size); }));
+  return onlyKnown(parseOrNull<crypto::Key>(der, d2i_PUBKEY));
 }
 
 crypto::Certificate certificate(std::string_view der) {
-  return parseAll<crypto::Certificate>(
-      der, [](const unsigned char** in, long size) { return d2i_X509(nullptr, in, size); });
+  return parseOrNull<crypto::Certificate>(der, d2i_X509);
 }
 
 // ---- Encrypted PEM ----

@@ -40,8 +40,7 @@ struct AuthFile {
   std::map<std::string, Entry> auths;
   std::map<std::string, std::string> cred_helpers;  // by registry
   static constexpr auto JsonFields() {
-    return std::tuple(Field("auths", &AuthFile::auths),
-                      Field("credHelpers", &AuthFile::cred_helpers, OmitEmpty));
+    return std::tuple(Field("auths", &AuthFile::auths), Field("credHelpers", &AuthFile::cred_helpers));
   }
 };
 
@@ -188,11 +187,21 @@ Result<DockerAuthConfig> findCredentialsInFile(const std::string& key, const std
 
 // ---- Changing a file ----
 
+// A file is shared with other programs, so what is not changed is kept as its text.
+using Members = std::map<std::string, json::Raw>;
+struct EditedFile {
+  Members auths;
+  std::map<std::string, std::string> cred_helpers;
+  static constexpr auto JsonFields() {
+    return std::tuple(Field("auths", &EditedFile::auths), Field("credHelpers", &EditedFile::cred_helpers));
+  }
+};
+
 struct Change {
   bool write = false;
   std::string description;
 };
-using Edit = std::function<Result<Change>(AuthFile&)>;
+using Edit = std::function<Result<Change>(EditedFile&)>;
 
 // Two logins at once must not undo each other. The lock is on the directory, so that it leaves no file, and
 // is given up after a while: a login does not fail for its sake.
@@ -210,8 +219,21 @@ Fd lockDirectoryOf(const std::string& file) {
   return std::move(*directory);
 }
 
-Status write(const std::string& path, const std::string& text) {
-  TRY(AtomicWriteFile(path, text, 0600), "writing to file {}", Quote(path));
+// The text of the file; that of an empty one when it is not there.
+Result<std::string> readOrEmpty(const std::string& path) {
+  auto text = ReadFile(path, limits::kConfigurationFile);
+  if (!text && IsNotExist(text.error())) return std::string("{}");
+  return text;
+}
+
+// In any letter case, as it is read.
+void eraseMember(Members& members, std::string_view name) {
+  std::erase_if(members, [name](const auto& member) { return ToLower(member.first) == ToLower(name); });
+}
+
+Status write(const std::string& path, Members members, const Members& auths) {
+  members["auths"] = json::Raw(json::Encode(auths));
+  TRY(AtomicWriteFile(path, json::EncodeIndented(members, "\t"), 0600), "writing to file {}", Quote(path));
   return {};
 }
 
@@ -220,34 +242,34 @@ Result<std::string> modifyJSON(const SystemContext& sys, const Edit& edit) {
   if (path.legacy_format) return Errorf("writes to {} using legacy format are not supported", path.path);
   TRY(MkdirAll(path::Dir(path.path), 0700));
   const Fd lock = lockDirectoryOf(path.path);
-  AuthFile file = TRY(parse(path), "reading JSON file {}", Quote(path.path));
-  const Change change = TRY(edit(file), "updating {}", Quote(path.path));
-  if (change.write) TRY(write(path.path, json::EncodeIndented(file, "\t")));
+  const std::string quoted = Quote(path.path);
+  TRY(parse(path), "reading JSON file {}", quoted);  // one that no look-up can read is not written either
+  const std::string text = TRY(readOrEmpty(path.path), "reading JSON file {}", quoted);
+  auto members = TRY(json::Decode<Members>(text), "reading JSON file {}", quoted);
+  auto file = TRY(json::Decode<EditedFile>(text), "reading JSON file {}", quoted);
+  const Change change = TRY(edit(file), "updating {}", quoted);
+  eraseMember(members, "auths");
+  if (file.cred_helpers.empty()) eraseMember(members, "credHelpers");
+  if (change.write) TRY(write(path.path, std::move(members), file.auths));
   return change.description.empty() ? path.path : change.description;
 }
 
-// The other tool's file: members that are not ours stay as they are.
+// The other tool's file, of which nothing but "auths" is ever changed.
 Result<std::string> modifyDockerConfigJSON(const SystemContext& sys, const Edit& edit) {
   const std::string& path = sys.DockerCompatAuthFilePath;
   const std::string quoted = Quote(path);
   TRY(MkdirAll(path::Dir(path), 0700));
   const Fd lock = lockDirectoryOf(path);
-  std::map<std::string, json::Raw> members;
-  if (const auto text = ReadFile(path, limits::kConfigurationFile))
-    TRY(json::DecodeInto(*text, members), "unmarshaling JSON at {}", quoted);
-  else if (!IsNotExist(text.error()))
-    return text.error();
-  AuthFile file;
+  const std::string text = TRY(readOrEmpty(path));
+  auto members = TRY(json::Decode<Members>(text), "unmarshaling JSON at {}", quoted);
+  EditedFile file;
   if (const auto auths = members.find("auths"); auths != members.end())
     TRY(json::DecodeInto(auths->second.text, file.auths), "unmarshaling \"auths\" in JSON at {}", quoted);
   if (const auto helpers = members.find("credHelpers"); helpers != members.end())
     TRY(json::DecodeInto(helpers->second.text, file.cred_helpers),
         "unmarshaling \"credHelpers\" in JSON at {}", quoted);
   const Change change = TRY(edit(file), "updating {}", quoted);
-  if (change.write) {
-    members["auths"] = json::Raw(json::Encode(file.auths));
-    TRY(write(path, json::EncodeIndented(members, "\t")));
-  }
+  if (change.write) TRY(write(path, std::move(members), file.auths));
   return change.description.empty() ? path : change.description;
 }
 
@@ -321,9 +343,9 @@ Status eraseAll(const std::string& helper) {
   return {};
 }
 
-Result<Change> clear(AuthFile& file) {
+Result<Change> clear(EditedFile& file) {
   for (const auto& [registry, helper] : file.cred_helpers) TRY(eraseIfStored(helper, registry));
-  file = AuthFile();
+  file = EditedFile();
   return Change{.write = true};
 }
 
@@ -374,11 +396,12 @@ Result<DockerAuthConfig> GetCredentialsForRef(const SystemContext& sys, const re
 Result<std::string> SetCredentials(const SystemContext& sys, std::string_view key,
                                    const std::string& username, const Secret& password) {
   const Editing editing = TRY(prepareForEdit(sys, key));
-  const Edit store = [&](AuthFile& file) -> Result<Change> {
+  const Edit store = [&](EditedFile& file) -> Result<Change> {
     if (const auto helper = file.cred_helpers.find(editing.key); helper != file.cred_helpers.end())
       return Change{.write = false,
                     .description = TRY(storeInHelper(helper->second, editing, username, password))};
-    file.auths[editing.key] = Entry{.auth = Secret(Base64(username + ":" + password.Reveal()))};
+    file.auths[editing.key] =
+        json::Raw(json::Encode(Entry{.auth = Secret(Base64(username + ":" + password.Reveal()))}));
     return Change{.write = true};
   };
   std::vector<Error> errors;
@@ -399,7 +422,7 @@ Result<std::string> SetCredentials(const SystemContext& sys, std::string_view ke
 Status RemoveAuthentication(const SystemContext& sys, std::string_view key) {
   const Editing editing = TRY(prepareForEdit(sys, key));
   bool removed = false;
-  const Edit remove = [&](AuthFile& file) -> Result<Change> {
+  const Edit remove = [&](EditedFile& file) -> Result<Change> {
     if (const auto helper = file.cred_helpers.find(editing.key); helper != file.cred_helpers.end())
       TRY(removeFromHelper(helper->second, editing, removed));
     if (file.auths.erase(editing.key) > 0) removed = true;

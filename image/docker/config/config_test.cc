@@ -189,6 +189,22 @@ TEST_F(Credentials, AreStoredAndRemoved) {
   EXPECT_EQ(Get("docker.io/library/x"), "me/pw/");
 }
 
+TEST_F(Credentials, LeaveTheRestOfTheFile) {
+  const std::string before =
+      R"({"auths":{"o.test":{"username":"u","password":"p","email":"e"}},"credHelpers":{"h.test":"keeper"},)"
+      R"("credsStore":"desktop","proxies":{"z":1.0,"a":[]}})";
+  for (const auto setting : {&SystemContext::AuthFilePath, &SystemContext::DockerCompatAuthFilePath}) {
+    sys.*setting = scratch.Write("shared.json", before);
+    EXPECT_TRUE(SetCredentials(sys, "new.test", "me", Secret("pw")));
+    EXPECT_EQ(Get("new.test"), "me/pw/");
+    EXPECT_TRUE(RemoveAuthentication(sys, "new.test"));
+    EXPECT_EQ(scratch.Run("tr -d ' \\t\\n' < shared.json"), before);
+    EXPECT_TRUE(RemoveAllAuthentication(sys));
+    EXPECT_NE(scratch.Read("shared.json").find("credsStore"), std::string::npos);
+    (sys.*setting).clear();
+  }
+}
+
 // Logins that run at the same time must all be kept.
 TEST_F(Credentials, SurviveSimultaneousLogins) {
   std::vector<Task> logins;

@@ -129,6 +129,11 @@ class ociArchiveImageSource : public ImageSource {
   Result<BlobStream> GetBlob(const Context& ctx, const BlobInfo& info, BlobInfoCache& cache) override {
     return unpacked_->GetBlob(ctx, info, cache);
   }
+  bool SupportsGetBlobAt() const override { return unpacked_->SupportsGetBlobAt(); }
+  Result<std::unique_ptr<RangeStreams>> GetBlobAt(const Context& ctx, const BlobInfo& info,
+                                                  const std::vector<ImageSourceChunk>& chunks) override {
+    return unpacked_->GetBlobAt(ctx, info, chunks);
+  }
 
  private:
   const ImageReferencePtr reference_;
@@ -172,6 +177,11 @@ class ociArchiveImageDestination : public ImageDestination {
   Result<UploadedBlob> PutBlobWithOptions(const Context& ctx, Reader& stream, const BlobInfo& info,
                                           const PutBlobOptions& options) override {
     return unpacked_->PutBlobWithOptions(ctx, stream, info, options);
+  }
+  bool SupportsPutBlobPartial() const override { return unpacked_->SupportsPutBlobPartial(); }
+  Result<UploadedBlob> PutBlobPartial(const Context& ctx, BlobChunkAccessor& accessor, const BlobInfo& info,
+                                      const PutBlobPartialOptions& options) override {
+    return unpacked_->PutBlobPartial(ctx, accessor, info, options);
   }
   Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context& ctx, const BlobInfo& info,
                                                               const TryReusingBlobOptions& options) override {

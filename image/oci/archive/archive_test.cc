@@ -44,6 +44,8 @@ TEST_F(OciArchiveTest, RoundTrip) {
             "blobs/\nblobs/sha256/\nindex.json\noci-layout\n");
   Scratch().Run("gzip -k " + path_ + " && mv " + path_ + ".gz " + path_);
   for (const char* name : {"", "app:1.0"}) EXPECT_EQ(ReadError(name), "");
+  EXPECT_EQ((*(*reference)->NewImageSource({}, sys_))->GetBlobAt({}, {}, {}).error().Message(),
+            "internal error: GetBlobAt is not supported by the \"oci\" transport");
   const auto missing = (*NewReference(path_, "b"))->NewImageSource({}, sys_);
   EXPECT_TRUE(missing.error().As<ImageNotFoundError>() && !missing.error().As<layout::ImageNotFoundError>());
 }

@@ -46,7 +46,9 @@ Result<std::unique_ptr<FileReader>> Files::open(const std::string& path, const s
 
 Result<manifest::ImageIndex> Files::ReadIndex() const {
   const auto file = TRY(open(IndexPath(), kIndexFile));
-  return json::DecodeFirst<manifest::ImageIndex>(TRY(ReadAtMost(*file, limits::kOCILayoutIndex)));
+  const std::string text = TRY(ReadAtMost(*file, limits::kOCILayoutIndex));
+  TRY(manifest::CheckListLengths(text, limits::kOCILayoutEntries), "reading {}", IndexPath());
+  return json::DecodeFirst<manifest::ImageIndex>(text);
 }
 
 Result<std::unique_ptr<FileReader>> Files::OpenBlob(const digest::Digest& digest) const {
@@ -56,7 +58,9 @@ Result<std::unique_ptr<FileReader>> Files::OpenBlob(const digest::Digest& digest
 }
 
 Result<std::string> Files::ReadManifest(const digest::Digest& digest) const {
-  return ReadAtMost(*TRY(OpenBlob(digest)), limits::kManifest);
+  std::string text = TRY(ReadAtMost(*TRY(OpenBlob(digest)), limits::kManifest));
+  TRY(manifest::CheckListLengths(text));
+  return text;
 }
 
 Result<Fd> Files::LockIndex() const {

@@ -2,6 +2,9 @@
 
 #include <sys/stat.h>
 
+#include <mutex>
+#include <set>
+
 #include "base/http/http.h"
 #include "base/json.h"
 #include "base/path.h"
@@ -193,21 +196,26 @@ class ociImageDestination : public ImageDestination {
 
   Result<UploadedBlob> PutBlobWithOptions(const Context&, Reader& stream, const BlobInfo& info,
                                           const PutBlobOptions&) override {
-    return transports::StoreBlobFile(
+    const UploadedBlob stored = TRY(transports::StoreBlobFile(
         stream, info, files_.Directory(), "oci-put-blob",
-        [this](const digest::Digest& digest) { return newBlobPath(digest); }, files_.HasTemporaryBlobs());
+        [this](const digest::Digest& digest) { return newBlobPath(digest); }, files_.HasTemporaryBlobs()));
+    relyOn(stored.Digest);
+    return stored;
   }
 
   Result<std::optional<ReusedBlob>> TryReusingBlobWithOptions(const Context&, const BlobInfo& info,
                                                               const TryReusingBlobOptions& options) override {
     if (!OriginalCandidateMatchesTryReusingBlobOptions(options)) return std::optional<ReusedBlob>();
-    return transports::FindBlobFile(info,
-                                    [this](const digest::Digest& digest) { return files_.BlobPath(digest); });
+    const auto found = TRY(transports::FindBlobFile(
+        info, [this](const digest::Digest& digest) { return files_.BlobPath(digest); }));
+    if (found) relyOn(found->Digest);
+    return found;
   }
 
   Status PutManifest(const Context&, std::string_view manifest, const InstanceDigest& instance) override {
     const digest::Digest digest = instance ? *instance : TRY(manifest::Digest(manifest));
     TRY(AtomicWriteFile(TRY(newBlobPath(digest)), manifest, 0644));
+    relyOn(digest);
     if (instance) return {};
     manifest::Descriptor entry;
     entry.MediaType = manifest::GuessMIMEType(manifest);
@@ -218,9 +226,12 @@ class ociImageDestination : public ImageDestination {
     return {};
   }
 
-  // The index may have got other images since this one was begun.
+  // The index may have got other images since this one was begun, and blobs may have gone with
+  // an image that was deleted: until the entry stands, nothing says that this one needs them.
   Status Commit(const Context&, UnparsedImage&) override {
     const Fd lock = TRY(files_.LockIndex());
+    for (const digest::Digest& blob : blobs_)
+      TRY(Exists(TRY(files_.BlobPath(blob))), "blob {} was removed while the image was being written", blob);
     manifest::ImageIndex index = TRY(presentOrNewIndex(files_));
     for (const auto& entry : entries_) addManifest(index, entry);
     TRY(AtomicWriteFile(path::Join(files_.Directory(), "oci-layout"), json::Encode(LayoutVersion()), 0644));
@@ -228,6 +239,11 @@ class ociImageDestination : public ImageDestination {
   }
 
  private:
+  void relyOn(const digest::Digest& blob) {
+    std::lock_guard lock(mutex_);
+    blobs_.insert(blob);
+  }
+
   Result<std::string> newBlobPath(const digest::Digest& digest) const {
     std::string path = TRY(files_.BlobPath(digest));
     TRY(ensureDirectory(path::Dir(path)));
@@ -237,6 +253,8 @@ class ociImageDestination : public ImageDestination {
   const std::shared_ptr<const ociReference> ref_;
   const Files files_;
   std::vector<manifest::Descriptor> entries_;  // for the index
+  std::mutex mutex_;                           // of `blobs_`, while blobs arrive side by side
+  std::set<digest::Digest> blobs_;             // written or reused
 };
 
 // ---- Opening ----

@@ -70,6 +70,23 @@ std::string entry(const std::string& type, const std::string& digest, const std:
   return fmt::format(R"({{"mediaType":"{}","digest":"{}","size":1{}}})", type, digest, annotations);
 }
 
+TEST_F(LayoutTest, CommitsNoImageWhoseBlobsWereDeleted) {
+  for (const bool reuse : {true, false}) {
+    const TestImage old = Image("old", {"shared"});
+    ASSERT_TRUE(Write("old", old));
+    TestImage image = Image("new", {"shared"});
+    const auto destination = *Reference("new")->NewImageDestination({}, {});
+    if (reuse) {
+      ASSERT_TRUE(*destination->TryReusingBlobWithOptions({}, image.blobs[0].first, {}));
+      image.blobs.erase(image.blobs.begin());
+    }
+    ASSERT_TRUE(image_testing::Put(*destination, image));
+    ASSERT_TRUE(Reference("old")->DeleteImage({}, {}));
+    EXPECT_FALSE(destination->Commit({}, image_testing::NoImage())) << reuse;
+    EXPECT_EQ(Entries(), "");
+  }
+}
+
 TEST_F(LayoutTest, NewLayout) {
   const TestImage image = Image("one", {"layer"});
   ASSERT_TRUE(Write("app:1.0", image));

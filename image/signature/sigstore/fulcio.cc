@@ -32,11 +32,7 @@ std::string text(const ASN1_STRING* value) {
 }
 
 Result<crypto::Certificate> fromDer(std::string_view der) {
-  const unsigned char* at = crypto::Bytes(der);
-  crypto::Certificate certificate(d2i_X509(nullptr, &at, static_cast<long>(der.size())));
-  if (!certificate) return crypto::LastError();
-  if (at != crypto::Bytes(der) + der.size()) return Errorf("trailing data after the certificate");
-  return certificate;
+  return crypto::ParseDer<crypto::Certificate>(der, "certificate", d2i_X509);
 }
 
 // A text that consists of certificates.

@@ -28,21 +28,11 @@ std::string MakePem(const std::string& type, std::string_view der) {
 Result<crypto::Key> PublicKeyFromPem(std::string_view pem) {
   const auto block = crypto::TakePem(pem);
   if (!block) return Errorf("PEM decoding failed");
-  const std::string& bytes = block->der.Reveal();
-  const unsigned char* der = crypto::Bytes(bytes);
-  const unsigned char* const end = der + bytes.size();
-  const long size = static_cast<long>(bytes.size());
-  crypto::Key key;
-  if (block->type == "PUBLIC KEY") {
-    key.reset(d2i_PUBKEY(nullptr, &der, size));
-  } else if (block->type == "RSA PUBLIC KEY") {
-    key.reset(d2i_PublicKey(EVP_PKEY_RSA, nullptr, &der, size));
-  } else {
-    return Errorf("unknown public key PEM type {}", Quote(block->type));
-  }
-  if (!key) return crypto::LastError();
-  if (der != end) return Errorf("trailing data after the public key");
-  return key;
+  const std::string& der = block->der.Reveal();
+  if (block->type == "PUBLIC KEY") return crypto::ParseDer<crypto::Key>(der, "public key", d2i_PUBKEY);
+  if (block->type == "RSA PUBLIC KEY")
+    return crypto::ParseDer<crypto::Key>(der, "public key", d2i_PublicKey, EVP_PKEY_RSA);
+  return Errorf("unknown public key PEM type {}", Quote(block->type));
 }
 
 Result<std::string> PublicKeyToPem(const EVP_PKEY* key) {

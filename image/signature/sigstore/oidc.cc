@@ -185,6 +185,7 @@ Result<Answer> Login::post(const std::string& endpoint, std::string_view what, U
     }
   }
   request.text = form.Encode();
+  request.secret_text = true;
   return Ask(ctx_, std::move(request), limits::kAuthToken);
 }
 
