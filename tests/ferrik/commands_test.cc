@@ -64,7 +64,7 @@ TEST(Commands, CleanUpWhenStopped) {
   std::promise<void> asked;
   registry.On("GET /v2/", [&](const http::TestRequest&) -> http::TestAnswer {
     asked.set_value();
-    return {.body = "{}", .cut = 0, .then = http::Then::kStall};
+    return {.raw = "H", .then = http::Then::kStall};  // a whole header would let the copy go on
   });
   ferrik.home.Run("mkdir temporary");
   Process copy =
