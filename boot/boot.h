@@ -1,8 +1,8 @@
 // From a boot loader's jump to the running kernel: entries of the boot protocol, page tables, unpacking and
 // placing.
 //
-//   boot_entry_32 -> boot_entry_64 -> copy to the end of the buffer -> relocated_start -> boot_unpack_kernel
-//   -> kernel
+//   boot_entry_32 -> boot_entry_64 -> copy to the end of the buffer -> relocated_start
+//     -> boot_unpack_kernel -> kernel
 //
 // The stub moves to the end of the buffer that the loader reserved (init_size bytes), so that the kernel can
 // be unpacked from its start. Interrupts stay off throughout; a page fault maps the 2 MB around the address
@@ -35,7 +35,10 @@ extern const uint32_t build_banner_size;
 // only enters long mode, on the loaded image's own page tables, and goes on at efi_mixed_mode_continue; of
 // the page it then uses nothing but the `scratch` word, which it overwrites.
 void boot_entry_32();
-void boot_entry_64();  // RSI: boot parameters; identity map of image, page and command line
+// RSI: boot parameters; identity map of image, page and command line. When the paging depth has to be
+// switched, the first megabyte and the whole init_size buffer must be mapped as well: no page fault is served
+// that early.
+void boot_entry_64();
 // 32-bit code: EAX = 0 when the processor can run the kernel, else 1. Clobbers EBX, ECX, EDX; needs a stack.
 void check_cpu_long_mode();
 

@@ -103,7 +103,7 @@ uint64_t place_trampoline(const boot_params& params) {
   if (extended_bios > 0x20000 && extended_bios < end) end = extended_bios;
   end = align_down(end, kPage);
 
-  for (int i = params.e820_entries - 1; i >= 0; --i) {
+  for (int i = e820_count(params) - 1; i >= 0; --i) {
     const boot_e820_entry& entry = params.e820_table[i];
     if (entry.addr >= end || entry.type != kE820Ram) continue;
     uint64_t top = entry.addr + entry.size < end ? entry.addr + entry.size : end;

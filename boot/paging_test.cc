@@ -175,6 +175,18 @@ INSTANTIATE_TEST_SUITE_P(All, Depth,
                                          DepthCase{"NotSupported", "quiet", false, false, false, 39}),
                          [](const auto& c) { return c.param.name; });
 
+TEST_F(Paging, TrampolineIgnoresWhatLiesBehindTheMemoryMap) {
+  params_->e820_table[kE820MaxEntries - 1] = {0, 0x50000, kE820Ram};
+  const boot_e820_entry behind{0, 0x30000, kE820Ram};
+  std::memcpy(params_->pad7, &behind, sizeof(behind));
+  params_->e820_entries = 255;
+  uint64_t place = 0;
+  machine_.call = [&](uint64_t, uint64_t table) { place = table; };
+  alignas(4096) static uint8_t switch_page[4096];
+  choose_paging_levels(params_.get(), switch_page);
+  EXPECT_EQ(place, 0x4e000u);
+}
+
 struct PlaceCase {
   const char* name;
   uint16_t extended_bios, memory_kb;

@@ -35,8 +35,7 @@ uint64_t end_of(const memory_region& region) {
   return end < region.start ? ~uint64_t{0} : end;
 }
 
-// ---- Options that take memory away
-// -------------------------------------------------------------------------------
+// ---- Options that take memory away --------------------------------------------------------------
 
 enum class memmap_mode { kMemmap, kEfiFakeMem };
 
@@ -119,8 +118,7 @@ void read_memory_options(const char* command_line) {
   heap_free(copy);
 }
 
-// ---- Slots
-// ---------------------------------------------------------------------------------------------------------
+// ---- Slots --------------------------------------------------------------------------------------
 
 struct overlap_search {
   memory_region within, lowest;
@@ -218,7 +216,7 @@ void scan_efi_map(const efi_info& info, uint64_t minimum, uint64_t size) {
 }
 
 void scan_e820(uint64_t minimum, uint64_t size) {
-  for (int i = 0; i < active_boot_params->e820_entries; ++i) {
+  for (int i = 0; i < e820_count(*active_boot_params); ++i) {
     const boot_e820_entry& entry = active_boot_params->e820_table[i];
     if (entry.type == kE820Ram && scan_region({entry.addr, entry.size}, minimum, size)) return;
   }

@@ -69,9 +69,8 @@ TEST_F(Placement, KeepsClearOfEverythingInUse) {
     const char* options;
     std::set<uint64_t> places;
   } cases[] = {
-      {"",
-       slots({{32 * M,
-               60 * M}})},  // 4 MB each; 16 MB to 20 MB hold image and buffer, 22 MB to 31 MB the RAM disk
+      // 4 MB each; 16 MB to 20 MB hold image and buffer, 22 MB to 31 MB the RAM disk.
+      {"", slots({{32 * M, 60 * M}})},
       {"quiet nokaslr", none},
       {"mem=40M", slots({{32 * M, 36 * M}})},
       {"mem=nopentium mem=40M", slots({{32 * M, 36 * M}})},
@@ -103,6 +102,14 @@ TEST_F(Placement, KeepsClearOfEverythingInUse) {
   }
   params.hdr.cmd_line_ptr = 0;  // no command line at all is not a refusal
   EXPECT_EQ(places(4 * M), slots({{32 * M, 60 * M}}));
+}
+
+TEST_F(Placement, WhatLiesBehindTheMemoryMapIsNoMemory) {
+  params.e820_table[kE820MaxEntries - 1] = {32 * M, 4 * M, kE820Ram};
+  const boot_e820_entry behind{64 * M, 64 * M, kE820Ram};
+  std::memcpy(params.pad7, &behind, sizeof(behind));
+  params.e820_entries = 255;
+  EXPECT_EQ(places(4 * M), std::set{32 * M});
 }
 
 TEST_F(Placement, SetupDataAndWhatItPointsToStay) {
@@ -193,8 +200,7 @@ TEST_F(Placement, RandomNumbersComeFromWhatTheMachineHas) {
   EXPECT_TRUE(machine.random.empty());
 }
 
-// ---- ACPI
-// ------------------------------------------------------------------------------------------------------------
+// ---- ACPI ---------------------------------------------------------------------------------------
 
 void put_checksum(uint8_t* bytes, int count, int position) {
   bytes[position] = 0;

@@ -7,6 +7,8 @@
 #include <set>
 
 #include "boot/efi/efi.h"
+#include "boot/guest/guest.h"
+#include "boot/lib/hw.h"
 #include "boot/tests/simulated/firmware.h"
 #include "boot/tests/simulated/image.h"
 #include "boot/tests/simulated/kernel.h"
@@ -43,6 +45,7 @@ struct MainFlow : testing::Test {
                      NativeAddress<&MainFlow::GetSpace>(),
                      NativeAddress<&MainFlow::SetSpace>()};
   std::vector<std::pair<uint64_t, uint64_t>> unprotected;  // address, length
+  bool unaccepted_allowed = false;
 
   MainFlow() {
     current = this;
@@ -68,11 +71,17 @@ struct MainFlow : testing::Test {
     opt_nokaslr = opt_no5lvl = false;
     stub_console_level = 7;
     serial_base_port = 0;
-    stub_heap_base = cbit_mask = 0;
+    stub_heap_base = cbit_mask = sev_status_bits = 0;
     while (heap_live_count > 0) heap_free(nullptr);  // a fatal error leaves the heap in use
     boot_cpu = {};
   }
   uint64_t Start() { return align_up(reinterpret_cast<uint64_t>(room), kLargePage); }
+  void RestartFirmware() {
+    firmware.~Firmware();
+    new (&firmware) Firmware;
+    firmware.AllowLeaks();
+    firmware.memory = {{EfiConventionalMemory, 0, Start(), 0, kRoom / kPage, 0}};
+  }
 
   // The status that went back to the firmware; none when that cannot happen any more.
   std::optional<efi_status> Run(const char* command_line = "") {
@@ -113,6 +122,16 @@ struct MainFlow : testing::Test {
     unprotected.emplace_back(start, length);
     return kErrorStatus;
   }
+  uint64_t GetProperties(uint64_t, char* buffer, uint64_t* size) {
+    *size = 1;
+    if (!buffer) return EFI_BUFFER_TOO_SMALL;
+    *buffer = 'p';
+    return EFI_SUCCESS;
+  }
+  uint64_t AllowUnaccepted(uint64_t) {
+    unaccepted_allowed = !firmware.exited;
+    return EFI_SUCCESS;
+  }
 };
 MainFlow* MainFlow::current;
 
@@ -125,6 +144,49 @@ TEST_F(MainFlow, EntersTheKernelWithoutInterrupts) {
   EXPECT_EQ(params.secure_boot, kSecureBootDisabled);
   EXPECT_EQ(params.e820_entries, 1);
   EXPECT_EQ(firmware.console, "");
+}
+
+TEST_F(MainFlow, SecureBootStateOfALoaderStays) {
+  params.secure_boot = kSecureBootEnabled;
+  EXPECT_EQ(Run(), std::nullopt);
+  EXPECT_EQ(params.secure_boot, kSecureBootEnabled);
+}
+
+TEST_F(MainFlow, DevicePropertiesComeFromOneVendorOnly) {
+  constexpr efi_guid kProperties{
+      0x91bd12fe, 0xf6c3, 0x44fb, {0xa5, 0xb7, 0x51, 0x22, 0xab, 0x30, 0x3a, 0xe0}};
+  uint64_t protocol[5] = {0x10000, 0, 0, 0, NativeAddress<&MainFlow::GetProperties>()};
+  for (const std::u16string vendor : {u"Apples", u"Apple"}) {
+    RestartFirmware();
+    firmware.SetVendor(vendor);
+    firmware.Publish(kProperties, protocol);
+    ASSERT_EQ(Run(), std::nullopt);
+    ASSERT_EQ(params.hdr.setup_data != 0, vendor == u"Apple");
+  }
+  EXPECT_EQ(hw::at<setup_data>(params.hdr.setup_data).type, kSetupAppleProperties);
+}
+
+// Otherwise the firmware accepts all memory itself, which takes long.
+TEST_F(MainFlow, FirmwareMayLeaveMemoryUnaccepted) {
+  constexpr efi_guid kAcceptance{
+      0xc5a010fe, 0x38a7, 0x4531, {0x8a, 0x4a, 0x05, 0x00, 0xd2, 0xfd, 0x16, 0x49}};
+  uint64_t protocol[1] = {NativeAddress<&MainFlow::AllowUnaccepted>()};
+  firmware.Publish(kAcceptance, protocol);
+  EXPECT_EQ(Run(), std::nullopt);
+  EXPECT_TRUE(unaccepted_allowed);
+}
+
+TEST_F(MainFlow, EncryptedGuestIsSetUp) {
+  machine.msr[0xc0010131] = 1;
+  machine.cpuid = [](uint32_t leaf, uint32_t) -> hw::Cpuid {
+    if (leaf == 0x8000001f) return {2, 51, 0, 0};
+    return {leaf == 0x80000000 ? 0x8000001f : 0, 0, 0, 0};
+  };
+  params.cc_blob_address = 7;  // what a loader left there must not reach the kernel
+  EXPECT_EQ(Run(), std::nullopt);
+  EXPECT_TRUE(KernelEntered());
+  EXPECT_EQ(cbit_mask, uint64_t{1} << 51);
+  EXPECT_EQ(params.cc_blob_address, 0u);
 }
 
 TEST_F(MainFlow, AddressesAreRandomUnlessDeclined) {
@@ -140,10 +202,7 @@ TEST_F(MainFlow, AddressesAreRandomUnlessDeclined) {
   for (const bool old : {false, true}) {
     for (int i = 0; i < 30; ++i) {
       machine.tsc += 0x123456789abcdef;
-      firmware.~Firmware();
-      new (&firmware) Firmware;
-      firmware.AllowLeaks();
-      firmware.memory = {{EfiConventionalMemory, 0, Start(), 0, kRoom / kPage, 0}};
+      RestartFirmware();
       firmware.SetVendor(old ? u"American Megatrends" : u"American Megatrendz", 0x20000);
       ASSERT_EQ(Run(), std::nullopt);
       (old ? old_places : places).insert(KernelPlace());
@@ -208,8 +267,8 @@ TEST_F(MainFlow, ApplicationBringsItsOwnBootParameters) {
   uint64_t loaded_image[9] = {0, 0, 0, 0, 0, 0, sizeof(text), reinterpret_cast<uint64_t>(text)};
   const uint64_t image = firmware.Publish(kLoadedImage, loaded_image);
   firmware.failures = {{"AllocatePool", EFI_OUT_OF_RESOURCES}};
-  EXPECT_EQ(enter(image),
-            EFI_OUT_OF_RESOURCES);  // without a command line there is no boot, and that is no success
+  // Without a command line there is no boot, and that is no success.
+  EXPECT_EQ(enter(image), EFI_OUT_OF_RESOURCES);
   firmware.failures.clear();
 
   EXPECT_EQ(enter(image), std::nullopt);

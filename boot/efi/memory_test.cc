@@ -142,8 +142,8 @@ TEST_F(LeavingFirmware, AllocationsRespectTheirLimit) {
     EXPECT_TRUE(firmware.pages.empty());
   }
   uint64_t address = 7;
-  EXPECT_EQ(efi_alloc_pages_below(~uint64_t{0}, &address, ~uint64_t{0}),
-            EFI_OUT_OF_RESOURCES);  // no wrap-around
+  // No wrap-around.
+  EXPECT_EQ(efi_alloc_pages_below(~uint64_t{0}, &address, ~uint64_t{0}), EFI_OUT_OF_RESOURCES);
   EXPECT_EQ(address, 7u);
   efi_free_pages(0, 1);
 }

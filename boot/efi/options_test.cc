@@ -37,7 +37,8 @@ struct LoadedImage : testing::Test {
   std::map<std::u16string, std::string> files;
   std::vector<std::unique_ptr<FileObject>> opened;
   int closed = 0;
-  uint64_t longest_read = 0, reported_size = 0;  // of files: 0 is the truth
+  uint64_t longest_read = 0;
+  std::map<std::string, uint64_t> false_sizes;  // what is reported for the file with this content
   efi_status read_status = EFI_SUCCESS;
   bool reads_nothing = false;
 
@@ -132,7 +133,7 @@ struct LoadedImage : testing::Test {
   }
   uint64_t GetInfo(FileObject* file, uint64_t, uint64_t* size, uint64_t* info) {
     EXPECT_EQ(*size, 0x250u);
-    info[1] = reported_size ? reported_size : file->content.size();
+    info[1] = false_sizes.contains(file->content) ? false_sizes[file->content] : file->content.size();
     return EFI_SUCCESS;
   }
   uint64_t LoadFile(uint64_t, const char* path, uint64_t policy, uint64_t* size, char* buffer) {
@@ -334,11 +335,11 @@ TEST_F(LoadedImage, ImpossibleFilesAreRefused) {
   files = {{u"c", std::string(5000, 'c')}, {u"d", "x"}};
   Options(u"initrd=c initrd=d");
   for (uint64_t size : {~0ull, ~0ull - 4095, ~0ull - 4999, ~0ull - 8000}) {
-    reported_size = size;
+    false_sizes["x"] = size;  // added to the 5000 bytes that are there
     EXPECT_EQ(RamDisk(Image()), "error 9");
     EXPECT_THAT(firmware.TakeConsole(), HasSubstr("ERROR: Failed to allocate memory for files\n"));
   }
-  reported_size = 0;
+  false_sizes.clear();
   reads_nothing = true;
   EXPECT_EQ(RamDisk(Image()), "error 1");
   reads_nothing = false;

@@ -15,8 +15,8 @@ uint64_t ghcb_msr_request(uint64_t request) {
   hw::write_msr(kGhcbMsr, request);
   hw::vmgexit();
   const uint64_t answer = hw::read_msr(kGhcbMsr), code = request & 0xfff;
-  hw::write_msr(kGhcbMsr,
-                before);  // where the firmware's #VC handler, if it is still in charge, finds its own page
+  // Where the firmware's #VC handler, if it is still in charge, finds its own page.
+  hw::write_msr(kGhcbMsr, before);
   // Answers have the next number, but for the first request, whose answer may also come unasked.
   return (answer & 0xfff) == (code == kMsrSevInfo ? code - 1 : code + 1) ? answer : 0;
 }
@@ -49,8 +49,7 @@ void shutdown_boot_ghcb() {
   if (mark_page_not_present(ghcb_address())) boot_fatal("Can't unmap GHCB page");
 }
 
-// ---- Calls
-// ---------------------------------------------------------------------------------------------------------------
+// ---- Calls --------------------------------------------------------------------------------------
 
 static unsigned valid_bit(const ghcb& page, ghcb_field field) {
   return (reinterpret_cast<uint64_t>(&(page.*field)) - reinterpret_cast<uint64_t>(&page)) / 8;

@@ -6,8 +6,7 @@
 
 namespace boot {
 
-// ---- The MSR protocol
-// --------------------------------------------------------------------------------------------------
+// ---- The MSR protocol ---------------------------------------------------------------------------
 
 constexpr uint32_t kGhcbMsr = 0xc0010130, kSevStatusMsr = 0xc0010131;
 constexpr uint64_t kMsrSevInfo = 0x002, kMsrCpuid = 0x004, kMsrRegisterGhcb = 0x012, kMsrPageState = 0x014,
@@ -27,8 +26,7 @@ enum snp_reason : unsigned {
   kHypervisorCpuidFailed = 5,
 };
 
-// ---- The GHCB
-// ------------------------------------------------------------------------------------------------------------
+// ---- The GHCB -----------------------------------------------------------------------------------
 
 struct ghcb {
   uint8_t pad1[0x1f8];
@@ -77,8 +75,7 @@ extern ghcb* active_ghcb;               // nullptr until setup_boot_ghcb
 extern ghcb ghcb_page;
 bool setup_boot_ghcb();
 
-// ---- The table of CPUID results that the processor has checked
-// ------------------------------------------------------------
+// ---- The table of CPUID results that the processor has checked ----------------------------------
 
 struct cpuid_table {
   uint32_t count, reserved_1;

@@ -6,8 +6,7 @@
 namespace boot {
 namespace {
 
-// ---- Attributes of an opcode
-// ----------------------------------------------------------------------------------------
+// ---- Attributes of an opcode --------------------------------------------------------------------
 
 enum attribute : uint32_t {
   kPrefixMask = 0xf,
@@ -163,8 +162,7 @@ constexpr uint32_t attribute_of_letter(char letter) {
   }
 }
 
-// ---- Opcodes with VEX and EVEX
-// ----------------------------------------------------------------------------------------
+// ---- Opcodes with VEX and EVEX ------------------------------------------------------------------
 
 // Prefixes that select between instructions of one opcode, in the encoding of VEX.pp.
 enum mandatory_prefix { kPlain, k66, kF3, kF2 };
@@ -239,8 +237,7 @@ consteval vex_table make_vex_table() {
 
 constexpr vex_table kVexTable = make_vex_table();
 
-// ---- Look-ups
-// ------------------------------------------------------------------------------------------------------------
+// ---- Look-ups -----------------------------------------------------------------------------------
 
 uint32_t opcode_attribute(uint8_t opcode) {
   return opcode == 0x0f ? uint32_t{kEscape0f} : attribute_of_letter(kOneByteMap[opcode]);
@@ -310,8 +307,7 @@ uint32_t group_attribute(uint8_t modrm, uint32_t attributes) {
   }
 }
 
-// ---- Reading
-// ------------------------------------------------------------------------------------------------------------
+// ---- Reading ------------------------------------------------------------------------------------
 
 // The next bytes as a signed number.
 template <typename Number>

@@ -35,8 +35,7 @@ uint64_t address_of(const void* pointer) { return reinterpret_cast<uint64_t>(poi
 
 bool processor_has_sev() { return hw::cpuid(0x80000000).eax >= kSevLeaf && hw::cpuid(kSevLeaf).eax & 2; }
 
-// ---- What the firmware handed over
-// ---------------------------------------------------------------------------------
+// ---- What the firmware handed over --------------------------------------------------------------
 
 uint64_t blob_address(const boot_params* params) {
   uint64_t array;
@@ -56,8 +55,7 @@ uint64_t locate_cc_blob(const boot_params* params) {
   return blob;
 }
 
-// ---- What the hypervisor can do
-// --------------------------------------------------------------------------------------
+// ---- What the hypervisor can do -----------------------------------------------------------------
 
 void negotiate_protocol() {
   const uint64_t answer = ghcb_msr_request(kMsrSevInfo);
@@ -74,8 +72,7 @@ void require_snp_support() {
   if (hw::rmpadjust(address_of(&ghcb_page), false, kVmpl1WithoutPermissions)) ghcb_terminate(kSnp, kNotVmpl0);
 }
 
-// ---- Pages
-// -------------------------------------------------------------------------------------------------------------
+// ---- Pages --------------------------------------------------------------------------------------
 
 enum page_state : uint64_t { kPrivate = 1, kShared = 2 };
 

@@ -31,8 +31,7 @@ struct vc_context {
 
 [[noreturn]] void give_up() { ghcb_terminate(kGeneral, kUnserved); }
 
-// ---- CPUID
-// ---------------------------------------------------------------------------------------------------------------
+// ---- CPUID --------------------------------------------------------------------------------------
 
 bool has_subleaves(uint32_t leaf) {
   static constexpr uint8_t kLeaves[] = {0x4,  0x7,  0xb,  0xd,  0xf,  0x10, 0x12,
@@ -196,8 +195,7 @@ ghcb_result serve_cpuid(ghcb* page, vc_context* context) {
   return kGhcbDone;
 }
 
-// ---- Other instructions
-// ------------------------------------------------------------------------------------------------------
+// ---- Other instructions -------------------------------------------------------------------------
 
 ghcb_result serve_time_stamp(ghcb* page, vc_context* context, ghcb_exit exit_code) {
   const bool with_processor = exit_code == kExitRdtscp;

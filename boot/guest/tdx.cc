@@ -72,7 +72,8 @@ tdx_state tdx;
 }  // namespace
 
 void detect_tdx_guest() {
-  if (!is_tdx_guest()) return;
+  tdx = is_tdx_guest() ? kIsTdx : kIsNotTdx;
+  if (tdx != kIsTdx) return;
   port_access_ops.in_byte = tdx_port_in_byte;
   port_access_ops.out_byte = tdx_port_out_byte;
   port_access_ops.out_word = tdx_port_out_word;

@@ -26,6 +26,10 @@ struct TdxGuest : ::testing::Test {
       return 0;
     };
   }
+  ~TdxGuest() {  // the stub remembers what it has detected
+    machine.cpuid = nullptr;
+    detect_tdx_guest();
+  }
   void identify(const char* name) {
     machine.cpuid = [name](uint32_t leaf, uint32_t) {
       hw::Cpuid result{};

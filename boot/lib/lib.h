@@ -2,50 +2,7 @@
 // early console, a small heap, the kernel command line, option parsing, strings and numbers, a formatter, CPU
 // features.
 //
-// The whole stub, by file (each .cc file holds one idea, its contract stands in the header named behind it):
-//
-//   head.S              boot-protocol entries, move to the end of the buffer, exceptions   boot.h
-//   trampoline.S        the code that switches between 4- and 5-level paging               boot.h
-//   paging.cc           identity map, page attributes, choice of the paging depth          boot.h
-//   exceptions.cc       interrupt tables, page faults                                      boot.h
-//   unpack.cc           boot_unpack_kernel: from boot parameters to the placed kernel      boot.h
-//   inflate.cc          raw deflate into one contiguous buffer                             inflate.h
-//   place.cc            ELF segments and relocation of the unpacked kernel                 boot.h
-//   payload.S           the carried kernel and what is known about it                      boot.h
-//   efi_tables.cc       firmware tables found through the boot parameters                  boot.h
-//   console.cc          port routines, serial port, text screen, warnings, fatal errors    lib.h
-//   heap.cc             the 64 KB heap                                                     lib.h
-//   cmdline.cc          find_option_value and its kind                                     lib.h
-//   params.cc           next_param, parse_size and other option values                     lib.h
-//   string.cc           bytes, strings, numbers                                            lib.h
-//   format.cc           efi_vsnprintf                                                      lib.h
-//   cpu_features.cc     read_cpu_features                                                  lib.h
-//   random.cc           boot_random_u64 and pick_kernel_addresses                          random.h
-//   acpi.cc             the ACPI root pointer, memory that is not hot-pluggable            random.h
-//   insn.cc             x86 instruction decoder                                            insn.h
-//   sev.cc, sev32.S     AMD confidential guests: detection, encryption bit, page states    guest.h
-//   sev_vc.cc, ghcb.cc  instructions that such a guest asks the hypervisor for             guest.h
-//   tdx.cc              Intel confidential guests, accept_memory_range                     guest.h
-//   unaccepted.cc       the bitmap of memory not accepted yet                              guest.h
-//   firmware.cc         one function per firmware call                                     firmware.h
-//   efi_entry.S, .cc    entries from firmware, calls into 32-bit firmware                  efi.h
-//   efi_console.cc      efi_log                                                            efi.h
-//   efi_memory.cc       firmware memory map, pages, exit_boot, e820 table                  efi.h
-//   efi_place.cc        efi_alloc_random_place                                             efi.h
-//   efi_main.cc         efi_stub_entry                                                     efi.h
-//   efi_options.cc      load options, and the options of the stub itself                   efi.h
-//   efi_initrd.cc       initial RAM disk                                                   efi.h
-//   efi_measure.cc      TPM events                                                         efi.h
-//   efi_graphics.cc     frame buffer                                                       efi.h
-//   efi_data.cc         random seed, secure boot, event log, option ROMs, properties       efi.h
-//   hw.cc               the real machine                                                   hw.h
-//   runtime.cc          the names that g++ itself calls
-//
-// In folders: setup/ holds the 16-bit set-up program, kernel/ the small kernel that the image carries by
-// default, link/ and tools/ what makes the file, testing/ a simulated machine and firmware, matrix/ starts in
-// emulated ones.
-//
-// All of it runs on one processor in one thread, before any kernel. Rules for the 64-bit code: it may be
+// The stub runs on one processor in one thread, before any kernel. Rules for the 64-bit code: it may be
 // loaded anywhere and nothing relocates it, so no virtual functions, no constructors of globals and no tables
 // of pointers or strings (use fixed-width character arrays); the link refuses them. Globals start zeroed, and
 // those that must survive the move of the image, or that the firmware's entry sets before it clears them,
@@ -77,8 +34,12 @@ constexpr uint64_t align_up(uint64_t value, uint64_t alignment) {
 // The boot parameters page in use; set first thing on every path.
 extern boot_params* active_boot_params;
 
-// ---- Ports and console
-// -------------------------------------------------------------------------------------------
+// The entries of e820_table that are in use. A faulty loader may claim more than it holds.
+inline int e820_count(const boot_params& params) {
+  return params.e820_entries < kE820MaxEntries ? params.e820_entries : kE820MaxEntries;
+}
+
+// ---- Ports and console --------------------------------------------------------------------------
 
 struct port_access_table {
   uint8_t (*in_byte)(uint16_t port);
@@ -99,23 +60,21 @@ void serial_write_char(char c);
 void console_write_str(const char* text);
 void console_write_hex(uint64_t value);  // 16 lower-case digits
 void boot_warn(const char* text);
-[[noreturn]] void boot_fatal(
-    const char* text);  // the one fatal path: the text, " -- System halted", HLT for ever
+// The one fatal path: the text, " -- System halted", HLT for ever.
+[[noreturn]] void boot_fatal(const char* text);
 [[noreturn]] void overflow_abort();
 [[noreturn]] void fatal_formatted(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// ---- Heap
-// ----------------------------------------------------------------------------------------------------------
+// ---- Heap ---------------------------------------------------------------------------------------
 
-extern uint64_t stub_heap_base,
-    stub_heap_limit;  // recorded by boot_unpack_kernel or inflate_and_place_kernel
+// Recorded by boot_unpack_kernel or inflate_and_place_kernel.
+extern uint64_t stub_heap_base, stub_heap_limit;
 extern uint8_t stub_heap_area[0x10000];
 extern int32_t heap_live_count;  // blocks handed out and not given back
 void* heap_alloc(int32_t size);  // 8-aligned; nullptr when it does not fit
 void heap_free(void* block);     // memory comes back only when the last live block is given back
 
-// ---- Command line
-// ----------------------------------------------------------------------------------------------------
+// ---- Command line -------------------------------------------------------------------------------
 
 uint64_t command_line_address();  // of active_boot_params; 0 without one
 // The length of the last "name=value" and as much of the value as fits, terminated; -1: the name never had a
@@ -126,22 +85,20 @@ int find_option_value_at(uint64_t address, const char* name, char* buffer, int s
 int find_option_word(const char* name);
 int find_option_word_at(uint64_t address, const char* name);
 
-// ---- Option values
-// ---------------------------------------------------------------------------------------------------
+// ---- Option values ------------------------------------------------------------------------------
 
 char* next_param(char* text, char** param, char** value);  // splits in place; *value is nullptr without "="
 char* skip_blanks(const char* text);
-int next_int_option(char** text,
-                    int* value);  // 0 none, 1 a number, 2 and a comma follows, 3 and a range follows
+// 0 none, 1 a number, 2 and a comma follows, 3 and a range follows.
+int next_int_option(char** text, int* value);
 char* int_option_list(const char* text, int count, int* array);
 uint64_t parse_size(const char* text, char** end);  // with suffix K to E
 bool list_has_item(const char* list, const char* item);
 
-// ---- Bytes, strings, numbers
-// -----------------------------------------------------------------------------------------
+// ---- Bytes, strings, numbers --------------------------------------------------------------------
 
-void* memcpy(void* destination, const void* source,
-             size_t n);  // warns about, and survives, an unsafe overlap
+// Warns about, and survives, an unsafe overlap.
+void* memcpy(void* destination, const void* source, size_t n);
 void* mem_move(void* destination, const void* source, size_t n);
 void* mem_fill(void* destination, int byte, size_t n);
 int mem_equal(const void* a, const void* b, size_t n);  // 0: equal, 1: different
@@ -162,8 +119,7 @@ int parse_ulong_strict(const char* text, unsigned base, uint64_t* value);
 int efi_vsnprintf(char* buffer, size_t size, const char* format, va_list arguments);
 int efi_snprintf(char* buffer, size_t size, const char* format, ...);
 
-// ---- Processor
-// -------------------------------------------------------------------------------------------------------
+// ---- Processor ----------------------------------------------------------------------------------
 
 struct cpu_record {
   bool probed;

@@ -180,8 +180,7 @@ void describe_frame_buffer() {
   screen.lfb_size = controller.total_memory;
   copy(&screen.red_size, &mode_info.red_size, 8);  // sizes and positions, in the same order
   if (mode_info.bits_per_pixel <= 8) {
-    screen.red_size = screen.green_size = screen.blue_size = dac_width();
-    screen.rsvd_size = 0;
+    screen.red_size = screen.green_size = screen.blue_size = screen.rsvd_size = dac_width();
     screen.red_pos = screen.green_pos = screen.blue_pos = screen.rsvd_pos = 0;
   }
   const bios_registers r = bios(0x10, 0x4f0a);

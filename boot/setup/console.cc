@@ -82,71 +82,86 @@ void parse_console() {
   if (port) init_serial(port, *at == ',' ? read_baud(at + 1) : probe_baud(port));
 }
 
-char* put_number(char* to, uint32_t number, unsigned base, char ten) {
-  char digits[10];
-  int count = 0;
+// Where formatted text goes. Nothing is collected on the way to the console: the stack has no room for a
+// line.
+struct sink {
+  char* buffer;  // nullptr: the console
+
+  void put(char c) {
+    if (buffer) {
+      *buffer++ = c;
+    } else {
+      put_char(c);
+    }
+  }
+};
+
+// Writes the digits in front of `end` and returns the first.
+char* digits_before(char* end, uint32_t number, unsigned base, char ten) {
   do {
     const uint32_t digit = number % base;
-    digits[count++] = digit < 10 ? '0' + digit : ten + digit - 10;
+    *--end = digit < 10 ? '0' + digit : ten + digit - 10;
   } while (number /= base);
-  while (count) *to++ = digits[--count];
-  return to;
+  return end;
 }
 
-void format(char* to, const char* text, va_list arguments) {
+struct field {
+  bool left = false;
+  char fill = ' ';
+  int width = 0;
+};
+
+// Reads the flags and the width behind a '%'.
+field read_field(const char*& text) {
+  field found;
+  for (; *text == '-' || *text == '0'; ++text) {
+    if (*text == '-') found.left = true;
+    if (*text == '0') found.fill = '0';
+  }
+  for (; *text >= '0' && *text <= '9'; ++text) found.width = found.width * 10 + *text - '0';
+  return found;
+}
+
+void put_field(sink& to, const field& shape, const char* text) {
+  int missing = shape.width;
+  for (const char* c = text; *c; ++c) --missing;
+  for (; !shape.left && missing > 0; --missing) to.put(shape.fill);
+  while (*text) to.put(*text++);
+  for (; missing > 0; --missing) to.put(' ');
+}
+
+void format(sink& to, const char* text, va_list arguments) {
   for (; *text; ++text) {
     if (*text != '%') {
-      *to++ = *text;
+      to.put(*text);
       continue;
     }
-    bool left = false;
-    char fill = ' ';
-    for (;;) {
-      ++text;
-      if (*text == '-')
-        left = true;
-      else if (*text == '0')
-        fill = '0';
-      else
-        break;
-    }
-    int width = 0;
-    for (; *text >= '0' && *text <= '9'; ++text) width = width * 10 + *text - '0';
-
-    char* const start = to;
+    const field shape = read_field(++text);
+    char room[sizeof("-2147483648")];
+    char* value = room + sizeof(room) - 1;  // filled from the end
+    *value = 0;
     switch (*text) {
       case 'c':
-        *to++ = va_arg(arguments, int);
+        *--value = va_arg(arguments, int);
         break;
       case 's':
-        for (const char* s = va_arg(arguments, const char*); *s;) *to++ = *s++;
+        value = va_arg(arguments, char*);
         break;
       case 'd': {
-        int number = va_arg(arguments, int);
-        if (number < 0) {
-          *to++ = '-';
-          number = -number;
-        }
-        to = put_number(to, number, 10, 'a');
+        const int number = va_arg(arguments, int);
+        value = digits_before(value, number < 0 ? -uint32_t(number) : number, 10, 'a');
+        if (number < 0) *--value = '-';
         break;
       }
       case 'x':
-        to = put_number(to, va_arg(arguments, uint32_t), 16, 'a');
-        break;
       case 'X':
-        to = put_number(to, va_arg(arguments, uint32_t), 16, 'A');
+        value = digits_before(value, va_arg(arguments, uint32_t), 16, *text == 'x' ? 'a' : 'A');
         break;
       default:
-        *to++ = *text;
+        *--value = *text;
     }
-    const int missing = width - (to - start);
-    if (missing <= 0) continue;
-    if (!left)
-      for (char* c = to; c-- > start;) c[missing] = *c;
-    for (int i = 0; i < missing; ++i) (left ? to : start)[i] = left ? ' ' : fill;
-    to += missing;
+    put_field(to, shape, value);
   }
-  *to = 0;
 }
 
 }  // namespace
@@ -162,19 +177,20 @@ void print_text(const char* text) {
 }
 
 void print(const char* text, ...) {
-  char buffer[1024];
+  sink console{nullptr};
   va_list arguments;
   va_start(arguments, text);
-  format(buffer, text, arguments);
+  format(console, text, arguments);
   va_end(arguments);
-  print_text(buffer);
 }
 
 void format_text(char* buffer, const char* text, ...) {
+  sink to{buffer};
   va_list arguments;
   va_start(arguments, text);
-  format(buffer, text, arguments);
+  format(to, text, arguments);
   va_end(arguments);
+  to.put(0);
 }
 
 void early_console() {

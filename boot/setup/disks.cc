@@ -5,8 +5,10 @@ namespace {
 
 constexpr int kParameterBytes = 0x4a, kBytesPerSector = 24;  // offset in the parameter block
 
+// The two readers are not inlined: their registers would stay on the small stack while query_disks prints.
+
 // False when the BIOS has no extended services for the drive.
-bool read_drive(uint8_t drive, edd_info* info) {
+[[gnu::noinline]] bool read_drive(uint8_t drive, edd_info* info) {
   clear(info, sizeof(*info));
   bios_registers r = bios(0x13, 0x4100, 0x55aa, 0, drive);
   if (r.eflags & kCarry || uint16_t(r.ebx) != 0xaa55) return false;
@@ -30,7 +32,7 @@ bool read_drive(uint8_t drive, edd_info* info) {
   return true;
 }
 
-void read_mbr_signature(uint8_t drive, const edd_info& info) {
+[[gnu::noinline]] void read_mbr_signature(uint8_t drive, const edd_info& info) {
   uint32_t sector = info.params[kBytesPerSector] | info.params[kBytesPerSector + 1] << 8;
   if (!sector) sector = 512;
   // Aligned as a linear address, so that no transfer crosses a 64 KB boundary.

@@ -16,7 +16,7 @@
 //
 // Everything lies in one 64 KB segment: code, data, heap and stack. Code and data have fixed room
 // (link/setup.lds), so small counts; there is no 64-bit division. Other segments are reached with peek and
-// poke.
+// poke. The stack may be as small as 1,024 bytes, BIOS calls included, so buffers are globals or on the heap.
 #pragma once
 
 #include "boot/lib/boot_params.h"

@@ -1,7 +1,7 @@
-// mkpayload KERNEL PAYLOAD HEADER: turns a kernel, an x86-64 ELF file linked with `ld -q`, into
-// what the boot image unpacks: the file up to the end of its segments, and behind it three lists of the
-// places that hold addresses, so that the kernel can run at another virtual address. HEADER receives the
-// sizes as definitions for the assembler.
+// mkpayload KERNEL PAYLOAD HEADER: turns a kernel, an x86-64 ELF file linked with `ld -q`, into what the boot
+// image unpacks: the file up to the end of its segments, and behind it three lists of the places that hold
+// addresses, so that the kernel can run at another virtual address. HEADER receives the sizes as definitions
+// for the assembler.
 //
 // A list entry is the lower half of a link-time address. In order: 64-bit words, 32-bit words that hold a
 // distance to an absolute symbol (they change the other way), 32-bit words; a zero stands in front of each
@@ -57,25 +57,35 @@ class Kernel {
 };
 
 struct Placement {
-  uint64_t file_end = 0;  // of the last segment in the file
-  uint64_t memory_end =
-      0;  // behind the last segment, zeroed data included, from the first byte of the kernel
+  uint64_t file_end = 0;         // of the last segment in the file
+  uint64_t memory_end = 0;       // behind the last segment and its zeroed data, from the kernel's first byte
   uint64_t initialised_end = 0;  // the same without zeroed data
 };
 
-// The boot image moves the segments one after the other inside the buffer that the file was unpacked into.
-Placement CheckSegments(Kernel& kernel) {
+using Segments = std::vector<Elf64_Phdr>;
+
+Segments LoadedSegments(Kernel& kernel) {
   const Elf64_Ehdr header = kernel.header();
   auto* all = kernel.At<Elf64_Phdr>(header.e_phoff, header.e_phnum);
-  std::vector<Elf64_Phdr> segments;
+  Segments segments;
   std::copy_if(all, all + header.e_phnum, std::back_inserter(segments),
                [](const Elf64_Phdr& segment) { return segment.p_type == PT_LOAD; });
   if (segments.empty()) fail("the kernel has no segments");
+  return segments;
+}
+
+// The boot image moves the segments one after the other inside the buffer that the file was unpacked into.
+Placement CheckSegments(Kernel& kernel, const Segments& segments) {
+  const Elf64_Ehdr header = kernel.header();
   Placement placement;
   for (const Elf64_Phdr& segment : segments) {
     if (segment.p_align % kAlignment)
       fail("a segment is not aligned to 2 MB (link with -z max-page-size=0x200000)");
     if (segment.p_paddr < kLoadAddress) fail("a segment lies below the load address 0x%lx", kLoadAddress);
+    // The lists hold virtual addresses, and the boot image finds their words by this one distance.
+    if (segment.p_vaddr != kVirtualBase + segment.p_paddr)
+      fail("the segment loaded at 0x%lx is linked at 0x%lx instead of 0x%lx", segment.p_paddr,
+           segment.p_vaddr, kVirtualBase + segment.p_paddr);
     kernel.At<char>(segment.p_offset, segment.p_filesz);
     const uint64_t start = segment.p_paddr - kLoadAddress;
     placement.file_end = std::max(placement.file_end, segment.p_offset + segment.p_filesz);
@@ -95,7 +105,18 @@ struct Relocations {
   std::vector<uint32_t> words64, inverse32, words32;
 };
 
-Relocations CollectRelocations(Kernel& kernel) {
+// The word to be changed must lie in what the file holds of its section's segment.
+void CheckPlace(const Elf64_Rela& entry, const Elf64_Shdr& section, const Segments& segments) {
+  const auto segment = std::ranges::find_if(
+      segments, [&](const Elf64_Phdr& s) { return section.sh_addr - s.p_vaddr < s.p_memsz; });
+  if (segment == segments.end()) fail("a relocation at 0x%lx is outside of the kernel", entry.r_offset);
+  const uint64_t size = ELF64_R_TYPE(entry.r_info) == R_X86_64_64 ? 8 : 4;
+  const uint64_t offset = entry.r_offset - segment->p_vaddr;
+  if (offset > segment->p_filesz || size > segment->p_filesz - offset)
+    fail("a relocation at 0x%lx is outside of the segment loaded at 0x%lx", entry.r_offset, segment->p_paddr);
+}
+
+Relocations CollectRelocations(Kernel& kernel, const Segments& segments) {
   const Elf64_Ehdr header = kernel.header();
   auto* sections = kernel.At<Elf64_Shdr>(header.e_shoff, header.e_shnum);
   Relocations found;
@@ -118,7 +139,7 @@ Relocations CollectRelocations(Kernel& kernel) {
       const auto address = uint32_t(entry->r_offset);
       switch (ELF64_R_TYPE(entry->r_info)) {
         case R_X86_64_NONE:
-          break;
+          continue;
         case R_X86_64_64:
           if (!absolute) found.words64.push_back(address);
           break;
@@ -136,8 +157,7 @@ Relocations CollectRelocations(Kernel& kernel) {
         default:
           fail("relocation type %lu at 0x%lx is not supported", ELF64_R_TYPE(entry->r_info), entry->r_offset);
       }
-      if (entry->r_offset < kVirtualBase + kLoadAddress)
-        fail("a relocation at 0x%lx is outside of the kernel", entry->r_offset);
+      CheckPlace(*entry, sections[section->sh_info], segments);
     }
   }
   if (!any) fail("the kernel has no relocations (link with -q)");
@@ -156,8 +176,9 @@ void Write(const char* path, const std::string& content) {
 int main(int argc, char** argv) {
   if (argc != 4) fail("usage: mkpayload KERNEL PAYLOAD HEADER");
   Kernel kernel(argv[1]);
-  const Placement placement = CheckSegments(kernel);
-  const Relocations relocations = CollectRelocations(kernel);
+  const Segments segments = LoadedSegments(kernel);
+  const Placement placement = CheckSegments(kernel, segments);
+  const Relocations relocations = CollectRelocations(kernel, segments);
 
   // Sections serve the linker and debuggers only.
   Elf64_Ehdr& header = kernel.header();

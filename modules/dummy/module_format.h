@@ -5,8 +5,6 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include <initializer_list>
-
 // The kernel that modules are made for. A module names it word by word in its "vermagic=" information.
 #define VERMAGIC "5.14.0-503.11.1.wq9_5.x86_64 SMP preempt mod_unload modversions "
 
@@ -23,7 +21,8 @@ static_assert(sizeof(modversion_info) == 64);
 // the version of the file alone.
 consteval uint32_t SymbolVersion(const char* name) {
   uint32_t crc = ~uint32_t{0};
-  for (const char* text : {PLATFORM_DIGEST, name}) {
+  const char* const texts[] = {PLATFORM_DIGEST, name};
+  for (const char* text : texts) {
     for (; *text; text++) {
       crc ^= static_cast<uint8_t>(*text);
       for (int bit = 0; bit < 8; bit++) crc = crc >> 1 ^ (crc & 1 ? 0xedb88320 : 0);

@@ -5,9 +5,13 @@
 // text of this file (see module_format.h). Functions that can fail return 0 or a negative error number.
 #pragma once
 
-#include <errno.h>
 #include <stddef.h>
 #include <stdint.h>
+
+// The error numbers that the module returns.
+#define ENOMEM 12
+#define EINVAL 22
+#define EADDRNOTAVAIL 99
 
 // Marks a reference to per-processor memory. It is no address: each processor finds its own copy at the
 // reference plus its this_cpu_off.

@@ -12,6 +12,7 @@
 namespace matrix {
 namespace {
 
+using testing::Each;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -102,6 +103,22 @@ const Case kCases[] = {
        EXPECT_THAT(r.text, HasSubstr("WARNING: Ancient bootloader, some functionality may be limited!\r\n"));
        EXPECT_EQ(p.edd_mbr_sig_buf_entries, 0);
        EXPECT_EQ(p.eddbuf_entries, 1);
+       // The stack is 1,024 bytes, and what overruns it arrives at the end of the page.
+       const auto* end = reinterpret_cast<const uint8_t*>(&p + 1);
+       EXPECT_THAT(std::vector(end - 0x100, end), Each(0));
+     }},
+    {"TheSmallestHeapBelowTheSmallestStack", "earlyprintk=serial",
+     [](Script& s, setup_header& h, std::string&) {
+       s.ss = 0x7000;
+       h.heap_end_ptr = 0x5c60;
+       h.vid_mode = 0xfffd;
+     },
+     "\xff"
+     "\rf01\r",
+     [](const boot_params& p, const Report&, const std::string&) {
+       EXPECT_EQ(p.hdr.vid_mode, 0xf01);
+       EXPECT_EQ(p.screen_info.orig_video_mode, 3);
+       EXPECT_EQ(p.screen_info.orig_video_lines, 50);
      }},
     {"TheOldWayToPassACommandLine", "edd=off",
      [](Script&, setup_header& h, std::string& file) {
@@ -152,6 +169,14 @@ const Case kCases[] = {
     {"AConsoleWithASpeed", "console=tty0 console=uart8250,io,0x2f8,38400n8", nullptr, "",
      [](const boot_params&, const Report& r, const std::string&) {
        EXPECT_THAT(r["divisors"], HasSubstr(" 0003 "));
+     }},
+
+    {"APaletteMode", "quiet", [](Script&, setup_header& h, std::string&) { h.vid_mode = 0x301; }, "",
+     [](const boot_params& p, const Report&, const std::string&) {
+       const screen_info& s = p.screen_info;
+       EXPECT_EQ(s.lfb_depth, 8);
+       EXPECT_THAT(s.red_size, testing::AnyOf(6, 8));  // the width of the DAC
+       EXPECT_THAT((std::vector{s.green_size, s.blue_size, s.rsvd_size}), Each(s.red_size));
      }},
 
     // The menu. 0xff stands for a moment without a key.

@@ -35,15 +35,15 @@ struct Machine {
   std::vector<uint64_t> random;            // what RDRAND answers, from the front; empty: it fails
   hw::FpuState fpu{0, 0x37f};
 
-  std::function<void(uint64_t code, uint64_t argument)>
-      call;  // hw::call and, throwing afterwards, hw::enter_kernel
+  // hw::call and, throwing afterwards, hw::enter_kernel.
+  std::function<void(uint64_t code, uint64_t argument)> call;
 
   // Calls into 32-bit firmware, when efi_firmware_is_64bit is 0.
   std::function<uint32_t(uint32_t function, const uint32_t* words)> firmware32;
 
   std::function<void()> vmgexit;  // may read and change msr[0xc0010130]
-  std::function<uint64_t(uint64_t top_level, uint64_t address)>
-      read_through_tables;  // default: what is there
+  // Default: what is there.
+  std::function<uint64_t(uint64_t top_level, uint64_t address)> read_through_tables;
   std::function<hw::PvalidateResult(uint64_t address, bool page_2mb, bool validate)> pvalidate;
   std::function<uint32_t(uint64_t address, bool page_2mb, uint64_t attributes)> rmpadjust;
   std::function<uint64_t(uint64_t leaf, hw::TdxRegisters* registers)> tdcall;

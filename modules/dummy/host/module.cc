@@ -10,6 +10,7 @@
 #include <string.h>
 #include <sys/mman.h>
 
+#include <cerrno>
 #include <sstream>
 #include <vector>
 
