@@ -43,8 +43,9 @@ class Decoder {
 
 class DecodingReader : public Reader {
  public:
-  DecodingReader(std::unique_ptr<Reader> source, std::unique_ptr<Decoder> decoder)
-      : source_(std::move(source)),
+  DecodingReader(std::unique_ptr<Reader> source, std::unique_ptr<Decoder> decoder, std::string_view name)
+      : name_(name),
+        source_(std::move(source)),
         decoder_(std::move(decoder)),
         buffer_(std::make_unique_for_overwrite<char[]>(kBufferSize)) {}
 
@@ -72,6 +73,12 @@ class DecodingReader : public Reader {
         last_ = n == 0;
       }
       if (input_.empty() && last_ && between_members_) return 0;
+      if (padded_ || (between_members_ && input_.front() == '\0')) {
+        if (input_.find_first_not_of('\0') != input_.npos) return Errorf("{}: invalid header", name_);
+        padded_ = true;
+        input_ = {};
+        continue;
+      }
       const size_t before = input_.size();
       between_members_ = TRY(decoder_->Decode(input_, buffer, last_));
       if (const size_t got = wanted - buffer.size()) return got;
@@ -79,12 +86,14 @@ class DecodingReader : public Reader {
     }
   }
 
+  const std::string_view name_;  // of the format
   std::unique_ptr<Reader> source_;
   std::unique_ptr<Decoder> decoder_;
   std::unique_ptr<char[]> buffer_;
   std::string_view input_;  // of buffer_, not decoded yet
   bool last_ = false;       // nothing follows input_
   bool between_members_ = false;
+  bool padded_ = false;  // zeros have followed a member, and nothing else may
   std::optional<Error> failed_;
 };
 
@@ -113,7 +122,6 @@ class GzipDecoder : public Decoder {
       in_header_ = false;
       result = isal_inflate(&state_);
     }
-    take(input, output, state_.avail_in, state_.avail_out + beyond);
     switch (result) {
       case ISAL_DECOMP_OK:
       case ISAL_END_INPUT:
@@ -127,6 +135,7 @@ class GzipDecoder : public Decoder {
       default:
         return Errorf("gzip: corrupt data");
     }
+    take(input, output, state_.avail_in, state_.avail_out + beyond);  // after a failure they mean nothing
     if (state_.block_state != ISAL_BLOCK_FINISH) return false;
     begin();
     return true;
@@ -261,7 +270,7 @@ Result<std::unique_ptr<Reader>> Decompress(Format format, std::unique_ptr<Reader
       decoder = std::make_unique<ZstdDecoder>(), name = "zstd";
       break;
   }
-  auto reader = std::make_unique<DecodingReader>(std::move(stream), std::move(decoder));
+  auto reader = std::make_unique<DecodingReader>(std::move(stream), std::move(decoder), name);
   const std::string_view magic = Magic(format);
   const std::string_view head = TRY(reader->Peek(magic.size()));
   // Skippable frames of zstd, which may also come first, have magics of their own.

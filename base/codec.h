@@ -2,8 +2,8 @@
 // format.
 //
 // Readers go on to the true end of their input, over every member, frame or stream that follows the first
-// one: a layer is often made of thousands. What follows the last and is none is an error, and so is an input
-// that ends halfway.
+// one: a layer is often made of thousands. Zeros may follow the last, as archivers fill up their blocks;
+// anything else there is an error, and so is an input that ends halfway.
 //
 // Compression is bound by the processor, so gzip and zstd cut their input into pieces, compress these on the
 // process-wide pool as members and frames of their own, and write them in order. Where the cuts lie depends

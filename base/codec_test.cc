@@ -79,6 +79,9 @@ TEST(Codec, ReadsWhatToolsWrite) {
     EXPECT_EQ(outcome(""), name + ": invalid header");
     EXPECT_EQ(outcome("plain text"), name + ": invalid header");
     EXPECT_NE(outcome(stream + "garbage"), "success") << command;
+    const std::string zeros(300'000, '\0');
+    EXPECT_EQ(outcome(stream + zeros), "success") << command;
+    EXPECT_NE(outcome(stream + zeros + "x"), "success") << command;
     std::string flipped = stream;
     flipped[flipped.size() / 2] ^= 0x10;
     EXPECT_TRUE(outcome(flipped).starts_with(name + ": ")) << command << outcome(flipped);
@@ -92,6 +95,12 @@ TEST(Codec, ReadsLongGzipHeaders) {
     const auto plain = Plain(Format::kGzip, stream + stream, step);
     EXPECT_EQ(plain ? *plain : plain.error().Message(), "hellohello");
   }
+}
+
+// After this failure the library claims more input than it was given.
+TEST(Codec, CorruptGzip) {
+  const auto plain = Plain(Format::kGzip, *FromBase64("H4sIAI+kLmsC/0pOpCoCAADiUFWmH1EAAAAAAA=="));
+  EXPECT_EQ(plain ? "success" : plain.error().Message(), "gzip: corrupt data");
 }
 
 // A few bytes that ask for a dictionary of 4 GiB.

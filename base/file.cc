@@ -1,10 +1,12 @@
 #include "base/file.h"
 
 #include <dirent.h>
+#include <linux/magic.h>
 #include <linux/openat2.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -160,10 +162,22 @@ Result<Fd> OpenInRoot(int root, const std::string& name, int flags, mode_t mode)
 }
 
 Result<Fd> OpenRegularInRoot(int root, const std::string& name) {
-  Fd fd = TRY(OpenInRoot(root, name, O_RDONLY | O_NONBLOCK | O_NOCTTY));
-  struct stat info;
-  if (fstat(fd.Get(), &info) != 0) return MakeSystemError(errno, "fstat", name);
+  const Fd found = TRY(OpenInRoot(root, name, O_PATH));
+  struct stat info, reopened;
+  if (fstat(found.Get(), &info) != 0) return MakeSystemError(errno, "fstat", name);
   if (!S_ISREG(info.st_mode)) return Errorf("{} is not a regular file", name);
+
+  constexpr int kFlags = O_RDONLY | O_NONBLOCK | O_NOCTTY;
+  struct statfs proc;
+  if (statfs("/proc/self/fd", &proc) == 0 && proc.f_type == PROC_SUPER_MAGIC) {
+    Result<Fd> same = Open("/proc/self/fd/" + std::to_string(found.Get()), kFlags);
+    if (!same) return MakeSystemError(same.error().Errno(), "openat2", name);
+    return same;
+  }
+  // Without /proc only the name leads there, which somebody may have given to another file by now.
+  Fd fd = TRY(OpenInRoot(root, name, kFlags));
+  if (fstat(fd.Get(), &reopened) != 0) return MakeSystemError(errno, "fstat", name);
+  if (!S_ISREG(reopened.st_mode)) return Errorf("{} is not a regular file", name);
   return fd;
 }
 
@@ -305,7 +319,8 @@ uint64_t mountId(int fd) {
 }
 
 // Removes trees of any depth with a bounded number of descriptors: those of the directories far above the
-// present one are closed and found again through "..".
+// present one are closed and found again through "..". Paths are put together for messages only: one for
+// each level would take memory by the square of the depth.
 class Remover {
  public:
   Status Remove(int directory, const std::string& name, const std::string& full) {
@@ -313,7 +328,8 @@ class Remover {
     if (errno != EISDIR && errno != EPERM) return MakeSystemError(errno, "unlinkat", full);
     const int unlinked = errno;
     mount_ = mountId(directory);
-    const Status entered = enter(directory, name, full);
+    top_path_ = full;
+    const Status entered = enter(directory, name);
     if (!entered) {
       const int number = entered.error().Errno();
       if (number == ENOENT) return {};
@@ -328,7 +344,7 @@ class Remover {
   static constexpr size_t kOpenLevels = 64;
   struct Level {
     Fd fd;
-    std::string name, path;
+    std::string name;
     dev_t device;
     ino_t inode;
     std::vector<DirectoryEntry> left;
@@ -336,8 +352,20 @@ class Remover {
     int emptied = 0;      // how often the directory was listed and cleared
   };
 
-  Status enter(int parent, const std::string& name, const std::string& path) {
-    Level level{.name = name, .path = path};
+  // Of the first `count` levels.
+  std::string pathOf(size_t count) const {
+    std::string path = top_path_;
+    for (size_t i = 1; i < count; ++i) path += "/" + levels_[i].name;
+    return path;
+  }
+  // About an entry of the deepest directory.
+  Error refused(int number, const char* operation, const std::string& name) const {
+    return MakeSystemError(number, operation,
+                           levels_.empty() ? top_path_ : pathOf(levels_.size()) + "/" + name);
+  }
+
+  Status enter(int parent, const std::string& name) {
+    Level level{.name = name};
     constexpr int kFlags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
     level.fd = Fd(openat(parent, name.c_str(), kFlags));
     if (!level.fd && errno == EACCES) {
@@ -346,10 +374,10 @@ class Remover {
       chmod(("/proc/self/fd/" + std::to_string(closed.Get())).c_str(), 0700);
       level.fd = Fd(openat(parent, name.c_str(), kFlags));
     }
-    if (!level.fd) return MakeSystemError(errno, "openat", path);
-    if (mountId(level.fd.Get()) != mount_) return MakeSystemError(EBUSY, "unlinkat", path);
+    if (!level.fd) return refused(errno, "openat", name);
+    if (mountId(level.fd.Get()) != mount_) return refused(EBUSY, "unlinkat", name);
     struct stat info;
-    if (fstat(level.fd.Get(), &info) != 0) return MakeSystemError(errno, "fstat", path);
+    if (fstat(level.fd.Get(), &info) != 0) return refused(errno, "fstat", name);
     level.device = info.st_dev;
     level.inode = info.st_ino;
     level.left = TRY(ReadDirectory(level.fd.Get()));
@@ -369,16 +397,16 @@ class Remover {
           unlinkat(level.fd.Get(), name.c_str(), 0) == 0) {
         return {};
       }
-      const std::string path = level.path + "/" + name;
-      const Error refused = MakeSystemError(errno, "unlinkat", path);
-      if (errno != EISDIR && errno != EPERM) {
-        fail(level, refused);
+      const int unlinked = errno;
+      if (unlinked != EISDIR && unlinked != EPERM) {
+        fail(level, refused(unlinked, "unlinkat", name));
         return {};
       }
       // `level` may move when the next one is added.
-      const Status entered = enter(level.fd.Get(), name, path);
+      const Status entered = enter(level.fd.Get(), name);
       if (!entered && entered.error().Errno() != ENOENT) {
-        fail(levels_.back(), entered.error().Errno() == ENOTDIR ? refused : entered.error());
+        fail(levels_.back(),
+             entered.error().Errno() == ENOTDIR ? refused(unlinked, "unlinkat", name) : entered.error());
       }
       return {};
     }
@@ -390,7 +418,8 @@ class Remover {
         level.left = TRY(ReadDirectory(level.fd.Get()));
         return {};
       }
-      fail(level, MakeSystemError(errno, "unlinkat", level.path));
+      const int number = errno;
+      fail(level, MakeSystemError(number, "unlinkat", pathOf(levels_.size())));
     }
     const bool failed = level.failed;
     levels_.pop_back();
@@ -404,10 +433,11 @@ class Remover {
     parent.fd = Fd(openat(levels_.back().fd.Get(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     struct stat info;
     if (!parent.fd || fstat(parent.fd.Get(), &info) != 0) {
-      return MakeSystemError(errno, "openat", parent.path);
+      const int number = errno;
+      return MakeSystemError(number, "openat", pathOf(levels_.size() - 1));
     }
     if (info.st_dev == parent.device && info.st_ino == parent.inode) return {};
-    return Errorf("{} was moved while it was removed", levels_.back().path);
+    return Errorf("{} was moved while it was removed", pathOf(levels_.size()));
   }
 
   void fail(Level& level, const Error& error) {
@@ -415,6 +445,7 @@ class Remover {
     if (!first_error_) first_error_ = error;
   }
 
+  std::string top_path_;
   uint64_t mount_ = 0;
   std::vector<Level> levels_;
   std::optional<Error> first_error_;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include "base/path.h"
@@ -165,6 +166,10 @@ TEST_F(FileTest, OpensNothingOutsideTheRoot) {
   }
   ASSERT_EQ(mkfifo(in("root/fifo").c_str(), 0600), 0);
   EXPECT_EQ(OpenRegularInRoot(root.Get(), "fifo").error().Message(), "fifo is not a regular file");
+  // Nobody drives this device, so opening it would fail in another way.
+  if (mknod(in("root/device").c_str(), S_IFCHR | 0600, makedev(4000, 1)) == 0) {
+    EXPECT_EQ(OpenRegularInRoot(root.Get(), "device").error().Message(), "device is not a regular file");
+  }
 }
 
 TEST_F(FileTest, RemovesDeepTrees) {

@@ -129,7 +129,7 @@ Result<std::map<std::string, std::string>> parseRecords(std::string_view data) {
     const size_t equals = record.find('=');  // the value may hold any byte
     if (equals == record.npos || equals == 0) return ErrHeader;
     const std::string_view key = record.substr(0, equals);
-    if (key.starts_with(kSparsePrefix)) return ErrSparse;
+    if (key.find('\0') != key.npos) return ErrHeader;  // the kernel would take it for a shorter name
     records.insert_or_assign(std::string(key), std::string(record.substr(equals + 1)));
     data.remove_prefix(length);
   }
@@ -143,6 +143,16 @@ void appendRecord(std::string& data, std::string_view key, std::string_view valu
   data += fmt::format("{} {}=", length, key);
   data += value;
   data += '\n';
+}
+
+Status refuseSparse(const Header& header) {
+  const auto& records = header.PaxRecords;
+  const auto first = records.lower_bound(std::string(kSparsePrefix));
+  if (header.Typeflag != 'S' && (first == records.end() || !first->first.starts_with(kSparsePrefix)))
+    return {};
+  const auto real_name = records.find(std::string(kSparsePrefix) + "name");
+  return Errorf("{}: {}", Wrap(ErrSparse),
+                Quote(real_name == records.end() ? header.Name : real_name->second));
 }
 
 // The records that stand for fields of Header.
@@ -190,18 +200,19 @@ Result<HeaderParser::Found> HeaderParser::block(std::string_view block) {
   }
   if (one_zero_block_ || !checksumMatches(block)) return ErrHeader;
   const char type = block[kTypeflag];
-  if (type == 'S') return ErrSparse;
   if (type != 'x' && type != 'g' && type != 'L' && type != 'K') {
     TRY(finish(block));
     return Found::kMember;
   }
   const int64_t size = TRY(numberOf(block, kSize));
-  if (size < 0 || size > limits::kTarExtension - static_cast<int64_t>(extensions_total_)) {
+  // With header and padding, since whoever records the stream keeps these, too.
+  if (size < 0 || size > limits::kTarExtension ||
+      extensions_total_ + kBlock + padded(static_cast<size_t>(size)) > limits::kTarExtension) {
     return Errorf("{}: its extensions take more than {} bytes", Wrap(ErrHeader), limits::kTarExtension);
   }
   extension_type_ = type;
   extension_size_ = static_cast<size_t>(size);
-  extensions_total_ += extension_size_;
+  extensions_total_ += kBlock + padded(extension_size_);
   if (type == 'g') raw_name_ = textOf(block, kName);
   wanted_ = padded(extension_size_);
   return wanted_ ? Found::kMore : extension({});
@@ -227,6 +238,7 @@ Result<HeaderParser::Found> HeaderParser::extension(std::string_view piece) {
       header_.Name = std::exchange(raw_name_, "");
       header_.PaxRecords = TRY(parseRecords(data));
       extensions_total_ = 0;
+      TRY(refuseSparse(header_));
       return Found::kMember;
   }
 }
@@ -276,7 +288,7 @@ Status HeaderParser::finish(std::string_view block) {
   if (h.Typeflag == '\0') h.Typeflag = h.Name.ends_with('/') ? kDirectory : kRegular;
   if (h.Size < 0 || h.Size > std::numeric_limits<int64_t>::max() / 2) return ErrHeader;
   extensions_total_ = 0;
-  return {};
+  return refuseSparse(h);
 }
 
 Status HeaderParser::EndOfStream(size_t got) const {

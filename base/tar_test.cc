@@ -216,6 +216,8 @@ TEST(Tar, OddAndHostileArchives) {
   const auto pax = [&](const std::string& records) {
     return Block('x', fmt::format("{:o}", records.size())) + Padded(records) + file;
   };
+  std::string empty_extensions;
+  for (int i = 0; i < 2049; ++i) empty_extensions += Block('x', "0");
   const struct {
     std::string what, archive;
     std::string outcome;  // the first member, or the error
@@ -247,8 +249,12 @@ TEST(Tar, OddAndHostileArchives) {
       {"record without a key", pax("5 =b\n"), "invalid tar header"},
       {"big extension", Block('L', "4000001"),
        "invalid tar header: its extensions take more than 1048576 bytes"},
-      {"old sparse file", Block('S', "3") + Padded("abc"), "sparse tar members are not supported"},
-      {"new sparse file", pax("22 GNU.sparse.major=1\n"), "sparse tar members are not supported"},
+      {"many empty extensions", empty_extensions + file,
+       "invalid tar header: its extensions take more than 1048576 bytes"},
+      {"a key cut by NUL", pax(std::string("8 a\0b=c\n", 8)), "invalid tar header"},
+      {"old sparse file", Block('S', "3") + Padded("abc"), "sparse tar members are not supported: \"n\""},
+      {"new sparse file", pax("22 GNU.sparse.major=1\n24 GNU.sparse.name=real\n"),
+       "sparse tar members are not supported: \"real\""},
   };
   for (const auto& c : cases) {
     const auto pulled = Pull(c.archive);

@@ -10,6 +10,8 @@ if(SANITIZE)
   target_compile_options(ferrik_flags INTERFACE -fsanitize=${SANITIZE} -fno-omit-frame-pointer
     -fno-sanitize-recover=all)
   target_link_options(ferrik_flags INTERFACE -fsanitize=${SANITIZE})
+  # A view that is moved past its end touches no memory yet: only the library's own checks see it.
+  target_compile_definitions(ferrik_flags INTERFACE _GLIBCXX_ASSERTIONS)
   # g++ 12 reports false positives for these when sanitizers rearrange the code.
   target_compile_options(ferrik_flags INTERFACE -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds
     -Wno-restrict)

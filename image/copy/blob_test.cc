@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <latch>
 
 #include "image/blobinfocache/cache.h"
 #include "image/copy/copier.h"
@@ -151,6 +152,14 @@ size_t threads() {
   return static_cast<size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
 }
 
+// The pool's threads come when they are needed, and stay.
+void startAllWorkers() {
+  const auto workers = static_cast<ptrdiff_t>(Pool::Shared().Workers());
+  const auto all = std::make_shared<std::latch>(workers + 1);
+  for (ptrdiff_t i = 0; i < workers; ++i) Pool::Shared().Submit([all] { all->arrive_and_wait(); });
+  all->arrive_and_wait();
+}
+
 using Serve = decltype(Place::serve);
 using Put = decltype(Place::put);
 
@@ -240,7 +249,7 @@ TEST(CopyBlob, FailuresAreToldAndLeaveNothingRunning) {
       {"refused while the source stalls and is recompressed", gzip, stalled, refuses, &compression::Zstd,
        "writing blob: disk full"},
   };
-  static_cast<void>(Pool::Shared());
+  startAllWorkers();
   const size_t before = threads();
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

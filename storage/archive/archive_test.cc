@@ -3,6 +3,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/mount.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -13,9 +14,11 @@
 #include <random>
 
 #include "base/file.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/process.h"
+#include "base/task.h"
 #include "base/text.h"
 #include "storage/archive/diff.h"
 #include "storage/archive/extractor.h"
@@ -228,6 +231,11 @@ TEST_F(ArchiveTest, AppliesLayers) {
        {{"d/sub/new", "n"}, {"d/.wh..wh..opq"}, {"d/late", "l"}},
        "d d/late d/sub d/sub/new f"},
       {"... and by whatever name", {{"l -> d"}, {"l/new", "n"}, {"d/.wh..wh..opq"}}, "d d/new f l"},
+      {"a marker leaves the layer's own directory, without what was in it",
+       {{"d/"}, {"d/new", "n"}, {".wh.d"}},
+       "d d/new f"},
+      {"... also one that is only implied", {{"d/sub/new", "n"}, {".wh.d"}}, "d d/sub d/sub/new f"},
+      {"... and its own file", {{"f", "n"}, {".wh.f"}, {".wh.d"}}, "f"},
       {"an opaque root", {{"n", "n"}, {".wh..wh..opq"}}, "n"},
       {"a file replaces a directory", {{"d", "x"}}, "d f"},
       {"a directory replaces a file", {{"f/"}, {"f/g", "x"}}, "d d/old d/old/deep d/sub d/sub/x f f/g"},
@@ -291,11 +299,15 @@ TEST_F(ArchiveTest, OptionsOfExtraction) {
   unpack({{"f", "x", 04711, 7}}, {.UIDMaps = {{0, 1000, 100}}, .ChownOpts = idtools::IDPair{3, 4}});
   EXPECT_EQ(look("f"), "104711 1003:4");
 
+  unpack({{"c", "", 0644, 0, tar::kCharDevice}, {"b", "", 0644, 0, tar::kBlockDevice}}, {.NoDevices = true});
+  EXPECT_EQ(Snapshot(in("t")).size(), 1u);
+
   unpack({{"ab", "x"}, {"a/"}, {"b", "x"}}, {.ExcludePatterns = {"a"}});
   EXPECT_EQ(Snapshot(in("t")).size(), 2u);
 
-  unpack({{".", "", 01777, 9, tar::kDirectory}, {"f", "x", 04755, 7}, {"l -> f"}}, {.ForceMask = 0700});
-  EXPECT_EQ(look("f") + " " + look("l"), "100700 0:0 120777 0:0");
+  unpack({{".", "", 01777, 9, tar::kDirectory}, {"f", "x", 04755, 7}, {"l -> f"}, {"p|"}},
+         {.ForceMask = 0700});
+  EXPECT_EQ(look("f") + " " + look("l") + " " + look("p"), "100700 0:0 120777 0:0 10700 0:0");
   EXPECT_EQ(*idtools::GetVantorOverrideXattr(in("t/f")), std::pair(idtools::IDPair{7, 7}, mode_t{04755}));
   EXPECT_EQ(*idtools::GetVantorOverrideXattr(in("t")), std::pair(idtools::IDPair{9, 9}, mode_t{01777}));
 
@@ -328,6 +340,56 @@ TEST_F(ArchiveTest, OptionsOfExtraction) {
   }
 }
 
+// A name is shorter than PATH_MAX, but each link in it may stand for as much again.
+TEST_F(ArchiveTest, DepthIsLimited) {
+  if (geteuid() != 0) GTEST_SKIP() << "keeping owners needs root";
+  RaiseDescriptorLimit();
+  std::string half = "a";
+  for (int level = 1; level < limits::kTreeDepth / 2; ++level) half += "/a";
+  const std::vector<Member> deepest = {
+      {half + "/"}, {"l -> " + half}, {"l/" + half + "/f", "x"}, {"m -> l/" + half}};
+  for (const auto& [how, extract] : extractors()) {
+    const Status fits = extract(Archive(deepest), fresh("t"), {});
+    ASSERT_TRUE(fits) << how << ": " << fits.error().Message();
+    for (const char* name : {"m/more/", "m/implied/f"}) {
+      const Status refused = extract(Archive({{name}}), in("t"), {});
+      ASSERT_FALSE(refused) << name << " by " << how;
+      EXPECT_NE(refused.error().Message().find("nested too deeply"), std::string::npos) << how;
+    }
+  }
+  EXPECT_TRUE(Drain(**TarWithOptions(in("t"), {.Strict = true})));
+
+  // A container may go deeper.
+  ASSERT_EQ(mkdir(in("t/m/more").c_str(), 0755), 0);
+  const auto too_deep = [](const auto& result) { return !result && result.error().Is(ErrTooDeep); };
+  EXPECT_TRUE(too_deep(Drain(**TarWithOptions(in("t"), {}))));
+  EXPECT_TRUE(too_deep(OverlayChanges({}, in("t"))));
+  EXPECT_FALSE(ChangesDirs(in("t"), {}, "", {}));
+  StringReader opaque(Archive({{".wh..wh..opq"}}));
+  EXPECT_TRUE(too_deep(UnpackLayer(in("t"), opaque)));
+}
+
+TEST_F(ArchiveTest, OrdinaryUserUnpacksWhatIsReadOnly) {
+  const std::string attribute = std::string(tar::kXattrPrefix) + "user.a";
+  StringReader stream(Archive({{"d/", "", 0444},
+                               {"d/e/", "", 0555, 0, 0, {{attribute, "1"}}},
+                               {"d/e/f", "x", 0444, 0, 0, {{attribute, "1"}}},
+                               {"again/", "", 0555},
+                               {"again/", "", 0750}}));
+  ASSERT_EQ(chmod(root_.c_str(), 0777), 0);
+  const Status unpacked = Task([&] {
+                            if (geteuid() == 0) setfsuid(65534);  // of this thread alone
+                            return Unpack(stream, root_, {.NoLchown = true});
+                          }).Join();
+  ASSERT_TRUE(unpacked) << unpacked.error().Message();
+  EXPECT_EQ(system::Lstat(in("again"))->mode & 0777, 0750u);
+  EXPECT_EQ(system::Lstat(in("d"))->mode & 0777, 0444u);
+  run("chmod u+x d");
+  EXPECT_EQ(system::Lstat(in("d/e"))->mode & 0777, 0555u);
+  EXPECT_EQ(system::Lstat(in("d/e/f"))->mode & 0777, 0444u);
+  EXPECT_EQ(system::Lgetxattr(in("d/e/f"), "user.a")->value_or(""), "1");
+}
+
 // The kernel must see the same through an overlay as after applying the layer.
 TEST_F(ArchiveTest, OverlayWhiteouts) {
   if (geteuid() != 0) GTEST_SKIP() << "whiteouts are devices";
@@ -340,6 +402,7 @@ TEST_F(ArchiveTest, OverlayWhiteouts) {
     const std::pair<const char*, std::vector<Member>> replaced[] = {
         {"a new directory", {{".wh.d"}, {"d/"}, {"d/new", "x"}}},
         {"only implied", {{".wh.d"}, {"d/new", "x"}}},
+        {"before the whiteout", {{"d/"}, {"d/new", "x"}, {".wh.d"}}},
         {"by its marker", {{"d/"}, {"d/.wh..wh..opq"}, {"d/.wh.f", "", 0, 5}}}};
     for (const auto& [what, members] : replaced) {
       fresh("t");
@@ -349,6 +412,12 @@ TEST_F(ArchiveTest, OverlayWhiteouts) {
     }
     const auto whiteout = *system::Lstat(in("t/d/f"));
     EXPECT_TRUE(S_ISCHR(whiteout.mode) && whiteout.rdev == 0 && whiteout.uid == 5);
+    fresh("t");
+    ASSERT_TRUE(
+        extract(Archive({{"d/"}, {"f", "x"}, {"l -> d"}, {".wh.f", "", 0, 5}, {".wh.l"}}), in("t"), overlay));
+    EXPECT_EQ(ReadFile(in("t/f"), 10).value_or(""), "x");  // the layer's own stay as they are
+    EXPECT_EQ(system::Lstat(in("t/f"))->uid, 0u);
+    EXPECT_EQ(opaque("d"), "");
     fresh("t");
     ASSERT_TRUE(
         extract(Archive({{".wh.d"}, {"d/.wh.x"}, {".wh.d"}, {"f", "x"}, {"f/.wh.y"}}), in("t"), overlay));

@@ -15,6 +15,7 @@
 #include <unordered_set>
 
 #include "base/file.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/task.h"
@@ -223,22 +224,11 @@ class UpperWalk {
       : whiteouts_(whiteouts), lower_(layers, whiteouts) {}
 
   // Everything below an open directory of this path ("" at the top).
-  Status Walk(const Fd& directory, const std::string& path) {
+  Status Walk(const Fd& directory, const std::string& path, int depth = 0) {
+    if (depth > limits::kTreeDepth) return ErrTooDeep;
     for (const DirectoryEntry& entry : TRY(ReadDirectory(directory.Get()))) {
-      const std::string child = path + "/" + entry.name;
-      struct stat info;
-      if (fstatat(directory.Get(), entry.name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0) {
-        return MakeSystemError(errno, "lstat", child);
-      }
-      Fd below;
-      if (S_ISDIR(info.st_mode)) {
-        below = TRY(OpenAt(directory.Get(), entry.name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
-      }
-      // At its top, aufs keeps data of its own.
-      const bool skipped =
-          whiteouts_ == WhiteoutKind::kMarker && path.empty() && entry.name.starts_with(kWhiteoutMetaPrefix);
-      if (!skipped) TRY(visit(child, entry.name, info, below));
-      if (below) TRY(Walk(below, child));
+      const Status walked = walkEntry(directory, entry, path, depth);
+      if (!walked && !IsNotExist(walked.error())) return walked;  // what vanishes takes nothing else with it
     }
     return {};
   }
@@ -246,6 +236,23 @@ class UpperWalk {
   std::vector<Change> changes;
 
  private:
+  Status walkEntry(const Fd& directory, const DirectoryEntry& entry, const std::string& path, int depth) {
+    const std::string child = path + "/" + entry.name;
+    struct stat info;
+    if (fstatat(directory.Get(), entry.name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0) {
+      return MakeSystemError(errno, "lstat", child);
+    }
+    Fd below;
+    if (S_ISDIR(info.st_mode)) {
+      below = TRY(OpenAt(directory.Get(), entry.name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
+    }
+    // At its top, aufs keeps data of its own.
+    const bool skipped =
+        whiteouts_ == WhiteoutKind::kMarker && path.empty() && entry.name.starts_with(kWhiteoutMetaPrefix);
+    if (!skipped) TRY(visit(child, entry.name, info, below));
+    return below ? Walk(below, child, depth + 1) : Status();
+  }
+
   Status visit(const std::string& path, const std::string& name, const struct stat& info,
                const Fd& directory) {
     if (const auto deleted = TRY(deletedPath(path, name, info, directory))) {
@@ -309,7 +316,7 @@ Result<std::vector<Change>> changesOf(const std::vector<std::string>& layers, co
   UpperWalk walk(layers, whiteouts);
   const Result<Fd> directory = Open(upper, O_RDONLY | O_DIRECTORY);
   const Status walked = directory ? walk.Walk(*directory, "") : Status(directory.error());
-  // What vanishes meanwhile, even all of it, ends the list.
+  // A directory that is gone has no changes.
   if (!walked && !IsNotExist(walked.error())) return walked.error();
   return std::move(walk.changes);
 }

@@ -101,6 +101,10 @@ TEST_F(ChangesTest, SizeAndExport) {
     names += fmt::format("{}:{} ", header->Name, header->HasContent() ? header->Size : -1);
   }
   EXPECT_EQ(names, "b:10 c:5 d/:-1 d/a:-1 d/.wh.x:0 ");
+  // A layer that lacks a file must not pass for whole.
+  const idtools::IDMapList strangers = {{0, 4'000'000, 10}};
+  EXPECT_FALSE(Drain(*ExportChanges(in("t"), changes, strangers, strangers)));
+  EXPECT_FALSE(Drain(*ExportChanges(in("none"), changes, {}, {})));
   for (const auto& [path, parts] :
        {std::pair("a/b/", "a b"), {"a/.", "a ."}, {".", ". ."}, {"/", "/ /"}, {"b", ". b"}}) {
     const auto [directory, name] = SplitPathDirEntry(path);

@@ -16,7 +16,7 @@
 namespace storage::archive {
 
 // The tar stream of the changes in a tree: what was added or modified as it is, what was deleted as a marker.
-// An entry that cannot be read is missing from it, and the stream is well-formed all the same.
+// An entry that has vanished meanwhile is left out; any other that cannot be archived fails the stream.
 std::unique_ptr<Reader> ExportChanges(const std::string& directory, std::vector<Change> changes,
                                       const idtools::IDMapList& uids, const idtools::IDMapList& gids);
 

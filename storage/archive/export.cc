@@ -5,6 +5,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
+#include "base/text.h"
 #include "storage/archive/diff.h"
 
 namespace storage::archive {
@@ -20,7 +21,7 @@ std::pair<std::string, std::string> SplitPathDirEntry(const std::string& path) {
 
 namespace {
 
-// A failure is logged here; the caller learns from it whether the stream has ended.
+// Passes over a file that has vanished since the list was made.
 Status exportChange(TarAppender& appender, tar::ArchiveWriter& archive, const Fd& top,
                     const std::string& directory, const Change& change, std::pair<std::string, Fd>& parent) {
   const std::string name = change.Path.substr(change.Path.starts_with('/') ? 1 : 0);
@@ -28,19 +29,33 @@ Status exportChange(TarAppender& appender, tar::ArchiveWriter& archive, const Fd
     tar::Header marker;
     marker.Name = path::Join(path::Dir(name), std::string(kWhiteoutPrefix) + path::Base(name));
     marker.ModTime = Time::Now();
-    const Status written = archive.WriteHeader(marker);
-    if (!written) LogDebug("Can't write whiteout header: {}", written.error());
-    return written;
+    return archive.WriteHeader(marker);
   }
   const std::string path = path::Join(directory, change.Path), parent_name = path::Dir(name);
   const Status added = [&]() -> Status {
     if (!parent.second || parent.first != parent_name) {
-      parent = {parent_name, TRY(OpenInRoot(top.Get(), parent_name, O_PATH | O_DIRECTORY))};
+      Fd opened = TRY(OpenInRoot(top.Get(), parent_name, O_PATH | O_DIRECTORY));
+      parent = {parent_name, std::move(opened)};
     }
     return appender.AddFile(parent.second.Get(), path::Base(name), path, name);
   }();
-  if (!added) LogDebug("Can't add file {} to tar: {}", path, added.error());
-  return added;
+  if (added || (!IsNotExist(added.error()) && added.error().Errno() != ENOTDIR)) return added;
+  LogDebug("Can't add file {} to tar: {}", path, added.error());
+  return {};
+}
+
+Status writeChanges(const std::string& directory, const std::vector<Change>& changes,
+                    const idtools::IDMappings& mappings, Writer& to) {
+  const auto buffered = TRY(CompressStream(to, Compression::kNone));
+  tar::ArchiveWriter archive(*buffered);
+  TarAppender appender(archive, {.Mappings = mappings, .Strict = true});
+  const Fd top = TRY(Open(directory, O_PATH | O_DIRECTORY));
+  std::pair<std::string, Fd> parent;
+  for (const Change& change : changes) {
+    TRY(exportChange(appender, archive, top, directory, change, parent), "exporting {}", Quote(change.Path));
+  }
+  TRY(archive.Close());
+  return buffered->Close();
 }
 
 }  // namespace
@@ -50,23 +65,7 @@ std::unique_ptr<Reader> ExportChanges(const std::string& directory, std::vector<
   std::sort(changes.begin(), changes.end(), [](const Change& a, const Change& b) { return a.Path < b.Path; });
   return Produce({},
                  [directory, changes = std::move(changes), mappings = idtools::IDMappings(uids, gids)](
-                     const Context&, Writer& writer) -> Status {
-                   const auto buffered = TRY(CompressStream(writer, Compression::kNone));
-                   tar::ArchiveWriter archive(*buffered);
-                   TarAppender appender(archive, {.Mappings = mappings});
-                   const Fd top = Open(directory, O_PATH | O_DIRECTORY).value_or(Fd());
-                   std::pair<std::string, Fd> parent;
-                   for (const Change& change : changes) {
-                     const Status exported = exportChange(appender, archive, top, directory, change, parent);
-                     if (!exported && exported.error().Is(ErrClosedPipe)) break;  // nobody reads any more
-                   }
-                   if (const Status closed = archive.Close(); !closed)
-                     LogDebug("Can't close layer: {}", closed.error());
-                   if (const Status closed = buffered->Close(); !closed) {
-                     LogDebug("failed close Changes writer: {}", closed.error());
-                   }
-                   return {};
-                 });
+                     const Context&, Writer& to) { return writeChanges(directory, changes, mappings, to); });
 }
 
 }  // namespace storage::archive

@@ -6,10 +6,12 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <limits>
 
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
@@ -39,6 +41,7 @@ Result<bool> ConvertReadWithHandler(const tar::Header& header, const std::string
   const std::string deleted = path::Join(directory, TRY(DeletedName(path)));
   const Status made = handler.Mknod(deleted, S_IFCHR, 0);
   if (!made && made.error().Errno() == ENOTDIR) return false;  // there is nothing that it could delete
+  if (!made && made.error().Errno() == EEXIST) return false;   // the layer's own entry hides it
   if (!made) return made.error();
   TRY(handler.Chown(deleted, header.Uid, header.Gid));
   return false;
@@ -94,6 +97,18 @@ struct Extractor::Target {
     return fchdir(directory) == 0 ? "./" + std::string(name) : "";
   }
   bool Setxattr(const std::string& attribute, std::string_view value) const {
+    if (setxattr(attribute, value)) return true;
+    if (errno != EACCES) return false;
+    // Even its owner must be allowed to write the file.
+    Target now = *this;
+    if (!now.Look("") || S_ISLNK(now.info.st_mode) || !Chmod((now.info.st_mode & 07777) | S_IWUSR)) {
+      errno = EACCES;
+      return false;
+    }
+    const bool set = setxattr(attribute, value);
+    return Chmod(now.info.st_mode & 07777) && set;
+  }
+  bool setxattr(const std::string& attribute, std::string_view value) const {
     if (fd >= 0) return fsetxattr(fd, attribute.c_str(), value.data(), value.size(), 0) == 0;
     return lsetxattr(Path().c_str(), attribute.c_str(), value.data(), value.size(), 0) == 0;
   }
@@ -117,6 +132,8 @@ Result<std::unique_ptr<Extractor>> Extractor::New(const std::string& destination
 }
 
 Result<std::string> Extractor::CleanName(const std::string& name) const {
+  if (name.find('\0') != name.npos)
+    return Error::Of(BreakoutError{fmt::format("invalid name {}", Quote(name))});
   std::string clean = path::Clean(name);
   if (clean == ".." || clean.starts_with("../")) {
     return Error::Of(BreakoutError{fmt::format("{} is outside of {}", Quote(clean), Quote(destination_))});
@@ -166,14 +183,41 @@ Result<Fd> Extractor::openOrCreate(const std::string& name, bool replace_whiteou
   return OpenInRoot(root_.Get(), name, O_PATH | O_DIRECTORY);
 }
 
+// How many levels an open directory lies below the destination. Its name does not tell: a link on the way may
+// stand for thousands.
+Result<int> Extractor::depthOf(int directory) {
+  const auto identify = [this](int fd) -> Result<Identity> {
+    struct stat info;
+    if (fstat(fd, &info) != 0) return MakeSystemError(errno, "fstat", destination_);
+    return Identity(info.st_dev, info.st_ino);
+  };
+  if (depths_.empty()) depths_.emplace(TRY(identify(root_.Get())), 0);
+  const Identity start = TRY(identify(directory));
+  Identity here = start;
+  Fd above;
+  for (int steps = 0; steps <= limits::kTreeDepth; ++steps) {
+    if (const auto known = depths_.find(here); known != depths_.end()) {
+      return depths_[start] = known->second + steps;
+    }
+    above = TRY(OpenAt(above ? above.Get() : directory, "..", O_PATH | O_DIRECTORY));
+    here = TRY(identify(above.Get()));
+  }
+  return limits::kTreeDepth;  // at least
+}
+
 Status Extractor::Remove(const std::string& name) {
   const Result<Fd> parent = OpenInRoot(root_.Get(), path::Dir(name), O_PATH | O_DIRECTORY);
   if (!parent) {
     const int number = parent.error().Errno();
     return number == ENOENT || number == ENOTDIR ? Status() : parent.error();
   }
-  parent_.fd = Fd();  // it may go as well
-  return RemoveAllAt(parent->Get(), path::Base(name), fullName(path::Dir(name)));
+  return RemoveAt(parent->Get(), path::Base(name), fullName(path::Dir(name)));
+}
+
+Status Extractor::RemoveAt(int directory, const std::string& entry, const std::string& path) {
+  parent_.name = "/";  // the directory of the last entry may go as well, or the way to it
+  depths_.clear();
+  return RemoveAllAt(directory, entry, path);
 }
 
 // Removes what stands in the way of a new entry. A directory makes room for none when one is wanted.
@@ -191,9 +235,9 @@ Status Extractor::makeRoom(const Place& place, const std::string& name, bool for
   }
   if (is_directory && for_directory) return {};
   if (whiteout) *whiteout = S_ISCHR(info.st_mode) && isWhiteOut(info);
-  // The directory of the last entry may have been reached through this.
-  if (is_directory || S_ISLNK(info.st_mode)) parent_.name = "/";
-  return RemoveAllAt(place.directory, place.name, fullName(path::Dir(name)));
+  const std::string parent = fullName(path::Dir(name));
+  if (is_directory || S_ISLNK(info.st_mode)) return RemoveAt(place.directory, place.name, parent);
+  return RemoveAllAt(place.directory, place.name, parent);  // no way leads through a file
 }
 
 // ---- Creating ----
@@ -253,11 +297,14 @@ Status Extractor::createLink(const Place& place, const std::string& name, const 
 
 // Returns whether it is a new one.
 Result<bool> Extractor::createDirectory(const Place& place, const std::string& name, mode_t mode) {
-  if (mkdirat(place.directory, place.name.c_str(), mode & 0777) == 0) return true;
+  if (TRY(depthOf(place.directory)) >= limits::kTreeDepth)
+    return Errorf("{}: {}", Wrap(ErrTooDeep), Quote(name));
+  mode = (mode & 0777) | S_IRWXU;
+  if (mkdirat(place.directory, place.name.c_str(), mode) == 0) return true;
   if (errno != EEXIST) return MakeSystemError(errno, "mkdir", fullName(name));
   bool whiteout = false;
   TRY(makeRoom(place, name, true, &whiteout));
-  if (mkdirat(place.directory, place.name.c_str(), mode & 0777) != 0) {
+  if (mkdirat(place.directory, place.name.c_str(), mode) != 0) {
     if (errno == EEXIST) return false;
     return MakeSystemError(errno, "mkdir", fullName(name));
   }
@@ -292,14 +339,23 @@ Status Extractor::Create(const std::string& name, const tar::Header& header, Rea
     case tar::kSymlink:
       TRY(createLink(place, name, header));
       break;
-    case tar::kDirectory:
+    case tar::kDirectory: {
       if (!TRY(createDirectory(place, name, mode)) && settings_.replace_attributes) {
         TRY(dropAttributes(target, header, name));
       }
-      directories_.push_back({name, header.AccessTime, header.ModTime});
+      TRY(target.Look(fullName(name)));
+      const int depth = name == "." ? 0 : TRY(depthOf(place.directory)) + 1;
+      directories_.push_back({.name = name,
+                              .depth = depth,
+                              .inode = target.info.st_ino,
+                              .owner_rights = mode & S_IRWXU,
+                              .accessed = header.AccessTime,
+                              .modified = header.ModTime});
       break;
+    }
     default: {
       TRY(makeRoom(place, name, false));
+      if (!settings_.devices && type != tar::kFifo) return {};
       if (settings_.in_user_ns && type != tar::kFifo) {
         LogDebug("Tar: Can't create device {} while running in user namespace", fullName(name));
         return {};
@@ -343,7 +399,9 @@ Status Extractor::applyHeader(const Target& created, const tar::Header& header, 
   TRY(target.Look(path));
   // A hard link may lead to a symbolic link.
   const bool is_link = S_ISLNK(target.info.st_mode);
-  if (settings_.force_mask && !is_link) {
+  const bool is_directory = S_ISDIR(target.info.st_mode);
+  // The kernel keeps users' attributes from all other kinds.
+  if (settings_.force_mask && (is_directory || S_ISREG(target.info.st_mode))) {
     const std::string real =
         idtools::FormatVantorOverrideXattr(header.Uid, header.Gid, static_cast<mode_t>(header.Mode));
     if (!target.Setxattr(idtools::kOverrideXattr, real)) return MakeSystemError(errno, "lsetxattr", path);
@@ -352,6 +410,7 @@ Status Extractor::applyHeader(const Target& created, const tar::Header& header, 
   if (!is_link) {
     mode_t mode = settings_.force_mask.value_or(static_cast<mode_t>(header.Mode & 07777));
     if (!settings_.set_id_bits) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
+    if (is_directory) mode |= S_IRWXU;  // until Finish
     // A changed owner may have cleared bits that the status still shows.
     const bool differs = (target.info.st_mode & 07777) != mode || mode & (S_ISUID | S_ISGID);
     if (differs && !target.Chmod(mode)) return MakeSystemError(errno, "chmod", path);
@@ -371,6 +430,9 @@ Status Extractor::applyAttributes(const Target& target, const tar::Header& heade
   for (auto record = header.PaxRecords.lower_bound(std::string(tar::kXattrPrefix));
        record != end && record->first.starts_with(tar::kXattrPrefix); ++record) {
     const std::string attribute = record->first.substr(tar::kXattrPrefix.size());
+    if (attribute.find('\0') != attribute.npos) {
+      return Errorf("invalid attribute {} of {}", Quote(attribute), Quote(header.Name));
+    }
     if (attribute == "security.selinux" || target.Setxattr(attribute, record->second)) continue;
     const Error refused = MakeSystemError(errno, "lsetxattr", fullName(name));
     const int number = refused.Errno();
@@ -403,7 +465,10 @@ Status Extractor::dropAttributes(const Target& target, const tar::Header& header
 }
 
 Status Extractor::Finish() {
-  for (const Times& directory : directories_) {
+  // Deepest first: a directory may close the way to those below it. Of two entries for one, the later holds.
+  std::stable_sort(directories_.begin(), directories_.end(),
+                   [](const Unfinished& a, const Unfinished& b) { return a.depth > b.depth; });
+  for (const Unfinished& directory : directories_) {
     // It may be gone by now, or be something else.
     const Result<Fd> parent = OpenInRoot(root_.Get(), path::Dir(directory.name), O_PATH | O_DIRECTORY);
     if (!parent) continue;
@@ -415,6 +480,11 @@ Status Extractor::Finish() {
     system::ToTimespecs(directory.accessed, directory.modified, times);
     if (utimensat(parent->Get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0) {
       return MakeSystemError(errno, "chtimes", fullName(directory.name));
+    }
+    const mode_t present = info.st_mode & 07777, mode = (present & ~S_IRWXU) | directory.owner_rights;
+    if (info.st_ino == directory.inode && mode != present &&
+        fchmodat(parent->Get(), name.c_str(), mode, 0) != 0) {
+      return MakeSystemError(errno, "chmod", fullName(directory.name));
     }
   }
   return {};
@@ -432,14 +502,16 @@ Status Extractor::Handler::Setxattr(const std::string& path, const std::string& 
 
 Status Extractor::Handler::Mknod(const std::string& path, uint32_t mode, uint32_t device) {
   const Place place = TRY(extractor_.Enter(path, false));
-  auto make = [&] { return mknodat(place.directory, place.name.c_str(), mode, device) == 0; };
-  if (make()) return {};
-  if (errno == EEXIST) {
-    TRY(extractor_.Remove(path));
-    const Place again = TRY(extractor_.Enter(path, false));
-    if (mknodat(again.directory, again.name.c_str(), mode, device) == 0) return {};
+  const std::string full = extractor_.fullName(path);
+  if (mknodat(place.directory, place.name.c_str(), mode, device) == 0) return {};
+  const Error refused = MakeSystemError(errno, "mknod", full);
+  if (refused.Errno() != EEXIST) return refused;
+  Target own{.directory = place.directory, .name = place.name.c_str(), .has_proc = extractor_.has_proc_};
+  TRY(own.Look(full));
+  if (S_ISDIR(own.info.st_mode) && !own.Setxattr(GetOverlayXattrName("opaque"), "y")) {
+    return MakeSystemError(errno, "lsetxattr", full);
   }
-  return MakeSystemError(errno, "mknod", extractor_.fullName(path));
+  return refused;
 }
 
 Status Extractor::Handler::Chown(const std::string& path, int64_t uid, int64_t gid) {

@@ -5,6 +5,7 @@
 
 #include <sys/stat.h>
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -24,6 +25,7 @@ class TarWhiteoutHandler {
  public:
   virtual ~TarWhiteoutHandler() = default;
   virtual Status Setxattr(const std::string& path, const std::string& name, std::string_view value) = 0;
+  // Fails with EEXIST where the layer has an entry of its own, which stays; a directory is opaque then.
   virtual Status Mknod(const std::string& path, uint32_t mode, uint32_t device) = 0;
   virtual Status Chown(const std::string& path, int64_t uid, int64_t gid) = 0;
 };
@@ -46,6 +48,7 @@ class Extractor {
     bool replace_attributes = false;  // also those that a directory that stays has and its entry lacks
     bool overlay = false;    // whiteouts are devices; a directory that replaces one hides what is below
     idtools::IDPair root{};  // owner of parents that the archive lacks, if owners are changed
+    bool devices = true;     // else they are left out
   };
   static Result<std::unique_ptr<Extractor>> New(const std::string& destination, const Settings& settings);
 
@@ -72,8 +75,11 @@ class Extractor {
 
   // Removes a name with all below it; success when it does not exist.
   Status Remove(const std::string& name);
+  // The same for an entry of a directory that the caller has open. Places stay valid.
+  Status RemoveAt(int directory, const std::string& entry, const std::string& path = "");
 
-  // Sets the times of the directories created or met, which later entries have changed.
+  // Sets the times of the directories created or met, which later entries have changed, and their owners'
+  // rights: until here these are complete, so that an ordinary user can fill a read-only directory.
   Status Finish();
 
   TarWhiteoutHandler& Whiteouts() { return whiteouts_; }
@@ -96,14 +102,19 @@ class Extractor {
     dev_t device = 0;
     ino_t inode = 0;
   };
-  struct Times {
+  struct Unfinished {
     std::string name;
+    int depth;
+    ino_t inode;
+    mode_t owner_rights;
     Time accessed, modified;
   };
   struct Target;
+  using Identity = std::pair<dev_t, ino_t>;
 
   Extractor(Fd root, std::string destination, const Settings& settings);
   Result<Fd> openOrCreate(const std::string& name, bool replace_whiteouts);
+  Result<int> depthOf(int directory);
   Status makeRoom(const Place& place, const std::string& name, bool for_directory, bool* whiteout = nullptr);
   Result<Fd> createFile(const Place& place, const std::string& name, mode_t mode);
   Status createLink(const Place& place, const std::string& name, const tar::Header& header);
@@ -119,8 +130,9 @@ class Extractor {
   std::string destination_;  // for messages
   Settings settings_;
   bool has_proc_;
-  Directory parent_;  // that of the last entry, which is mostly that of the next as well
-  std::vector<Times> directories_;
+  Directory parent_;                // that of the last entry, which is mostly that of the next as well
+  std::map<Identity, int> depths_;  // forgotten when a directory goes, whose inode the next one may get
+  std::vector<Unfinished> directories_;
   std::string buffer_;
   Handler whiteouts_;
 };

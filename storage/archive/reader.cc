@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "base/file.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/section.h"
@@ -34,7 +35,8 @@ Extractor::Settings UnpackSettings(const TarOptions& options) {
           .no_overwrite_dir_non_dir = options.NoOverwriteDirNonDir,
           .set_id_bits = !options.NoLchown,
           .overlay = options.WhiteoutFormat == WhiteoutFormat::kOverlay,
-          .root = idtools::IDMappings(options.UIDMaps, options.GIDMaps).RootPair()};
+          .root = idtools::IDMappings(options.UIDMaps, options.GIDMaps).RootPair(),
+          .devices = !options.NoDevices};
 }
 
 Status Untar(Reader& stream, const std::string& destination, const TarOptions& options) {
@@ -119,13 +121,7 @@ class LayerApplier {
     }
     const std::string base = path::Base(name);
     if (base == kWhiteoutOpaqueDir) return clearDirectory(name);
-    if (base.starts_with(kWhiteoutPrefix)) {
-      // The directory of a marker is there afterwards, as that of any entry; where it cannot be, below a file
-      // or a link to nowhere, there is nothing to delete.
-      const auto parent = extractor_.Enter(name);
-      if (!parent && parent.error().Errno() != ENOTDIR && !IsNotExist(parent.error())) return parent.error();
-      return extractor_.Remove(path::Join(path::Dir(name), TRY(DeletedName(name))));
-    }
+    if (base.starts_with(kWhiteoutPrefix)) return hide(name);
 
     if (header.Typeflag == tar::kHardLink && path::Clean(header.Linkname).starts_with(kWhiteoutLinkDir)) {
       const auto target = link_targets_.find(path::Base(header.Linkname));
@@ -166,31 +162,49 @@ class LayerApplier {
     return fmt::format("{}:{}/{}", device, inode, name);
   }
 
-  // Removes what lower layers have in the directory of an opaque marker, and keeps what this layer has put
-  // there.
-  Status clearDirectory(const std::string& marker) {
+  // The directory of a marker is the layer's own and is there afterwards, as that of any entry.
+  Result<Extractor::Place> enterMarker(const std::string& marker) {
     const Extractor::Place place = TRY(extractor_.Enter(marker));
-    TRY(clear(TRY(OpenAt(place.directory, ".", O_RDONLY | O_DIRECTORY))));
+    unpacked_.insert(key(place.device, place.inode, "."));
+    return place;
+  }
+
+  // Markers remove what lower layers have, under one name or in a whole directory, and keep what this layer
+  // has put there.
+  Status hide(const std::string& marker) {
+    const std::string name = TRY(DeletedName(marker));
+    const auto place = enterMarker(marker);
+    // Below a file or a link to nowhere there is nothing to delete.
+    if (!place)
+      return place.error().Errno() == ENOTDIR || IsNotExist(place.error()) ? Status() : place.error();
+    const bool holds_own = TRY(clear(place->directory, name, 1));
+    if (holds_own || unpacked_.contains(key(place->device, place->inode, name))) return {};
+    return extractor_.Remove(path::Join(path::Dir(marker), name));
+  }
+
+  Status clearDirectory(const std::string& marker) {
+    TRY(clear(TRY(enterMarker(marker)).directory, ".", 0));
     return {};
   }
 
-  // Returns whether anything is left.
-  Result<bool> clear(const Fd& directory) {
+  // Leaves only the layer's own in an entry, if that is a directory. Returns whether there is any.
+  Result<bool> clear(int parent, const std::string& name, int depth) {
+    const Result<Fd> directory = OpenAt(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+    if (!directory) {
+      const int number = directory.error().Errno();
+      if (number == ENOENT || number == ENOTDIR || number == ELOOP) return false;
+      return directory.error();
+    }
+    if (depth > limits::kTreeDepth) return ErrTooDeep;
     struct stat info;
-    if (fstat(directory.Get(), &info) != 0) return MakeSystemError(errno, "fstat");
-    bool kept = false;
-    for (const DirectoryEntry& entry : TRY(ReadDirectory(directory.Get()))) {
-      const bool unpacked = unpacked_.contains(key(info.st_dev, info.st_ino, entry.name));
-      bool needed = unpacked;
+    if (fstat(directory->Get(), &info) != 0) return MakeSystemError(errno, "fstat");
+    bool kept = unpacked_.contains(key(info.st_dev, info.st_ino, "."));
+    for (const DirectoryEntry& entry : TRY(ReadDirectory(directory->Get()))) {
+      bool needed = unpacked_.contains(key(info.st_dev, info.st_ino, entry.name));
       if (entry.type == DT_DIR || entry.type == DT_UNKNOWN) {
-        const Result<Fd> below = OpenAt(directory.Get(), entry.name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
-        if (below) {
-          needed |= TRY(clear(*below));
-        } else if (below.error().Errno() != ENOTDIR && below.error().Errno() != ELOOP) {
-          return below.error();
-        }
+        needed |= TRY(clear(directory->Get(), entry.name, depth + 1));
       }
-      if (!needed) TRY(RemoveAllAt(directory.Get(), entry.name));
+      if (!needed) TRY(extractor_.RemoveAt(directory->Get(), entry.name));
       kept |= needed;
     }
     return kept;
@@ -211,12 +225,13 @@ class LayerApplier {
 }  // namespace
 
 Result<int64_t> UnpackLayer(const std::string& destination, Reader& layer, const TarOptions& options) {
-  const auto extractor = TRY(Extractor::New(
-      destination, {.ignore_chown_errors = options.IgnoreChownErrors,
-                    .in_user_ns = options.InUserNS,
-                    .force_mask = options.ForceMask,
-                    .replace_attributes = true,
-                    .root = idtools::IDMappings(options.UIDMaps, options.GIDMaps).RootPair()}));
+  const auto extractor = TRY(
+      Extractor::New(destination, {.ignore_chown_errors = options.IgnoreChownErrors,
+                                   .in_user_ns = options.InUserNS,
+                                   .force_mask = options.ForceMask,
+                                   .replace_attributes = true,
+                                   .root = idtools::IDMappings(options.UIDMaps, options.GIDMaps).RootPair(),
+                                   .devices = !options.NoDevices}));
   tar::ArchiveReader archive(layer);
   return LayerApplier(*extractor, options).Run(archive);
 }

@@ -11,6 +11,7 @@
 #include <set>
 
 #include "base/file.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
@@ -285,12 +286,12 @@ class TreeArchiver {
       include_ = include;
       const auto rebase = options_.RebaseNames.find(include);
       rebase_ = rebase == options_.RebaseNames.end() ? "" : rebase->second;
-      const std::string name = TRY(path::Relative("/", path::Join("/", include)));
+      std::string name = TRY(path::Relative("/", path::Join("/", include)));
       top_ = name;
       const std::string entry = path::Base(name);
       const Result<Fd> parent = OpenInRoot(top.Get(), path::Dir(name), O_PATH | O_DIRECTORY);
       if (parent) {
-        TRY(walk(parent->Get(), entry, name));
+        TRY(walk(parent->Get(), entry, name, DT_UNKNOWN, 0));
       } else {
         TRY(unreadable(parent.error(), name));
       }
@@ -311,23 +312,25 @@ class TreeArchiver {
   }
 
   // `entry` of the open directory, which is `name` below the source, and all below it. `type` is that of a
-  // directory's entry, if it is known.
-  Status walk(int directory, const std::string& entry, const std::string& name,
-              unsigned char type = DT_UNKNOWN) {
-    const std::string path = path::Join(source_, name);
+  // directory's entry, if it is known. All levels share `name`, which in a deep tree may be very long.
+  Status walk(int directory, const std::string& entry, std::string& name, unsigned char type, int depth) {
+    const auto path = [&] { return path::Join(source_, name); };
     if (type == DT_UNKNOWN) {
       struct stat info;
-      if (fstatat(directory, entry.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0) {
-        return unreadable(MakeSystemError(errno, "lstat", path), name);
-      }
+      const int failure = fstatat(directory, entry.c_str(), &info, AT_SYMLINK_NOFOLLOW) == 0 ? 0 : errno;
+      if (failure) return unreadable(MakeSystemError(failure, "lstat", path()), name);
       type = S_ISDIR(info.st_mode) ? DT_DIR : DT_REG;
     }
-    if (!TRY(visit(directory, entry, name, path, type == DT_DIR)) || type != DT_DIR) return {};
+    if (type == DT_DIR && depth > limits::kTreeDepth) return Errorf("{}: {}", source_, Wrap(ErrTooDeep));
+    if (!TRY(visit(directory, entry, name, path(), type == DT_DIR)) || type != DT_DIR) return {};
     const Result<Fd> opened = OpenAt(directory, entry, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
     const auto entries = opened ? ReadDirectory(opened->Get()) : opened.error();
-    if (!entries) return unreadable(MakeSystemError(entries.error().Errno(), "open", path), name);
+    if (!entries) return unreadable(MakeSystemError(entries.error().Errno(), "open", path()), name);
+    name = name == "." ? "" : name + "/";
+    const size_t prefix = name.size();
     for (const DirectoryEntry& child : *entries) {
-      TRY(walk(opened->Get(), child.name, name == "." ? child.name : name + "/" + child.name, child.type));
+      name.replace(prefix, name.npos, child.name);
+      TRY(walk(opened->Get(), child.name, name, child.type, depth + 1));
     }
     return {};
   }
@@ -383,7 +386,7 @@ Status writeTree(const std::string& source, const TarOptions& options,
                                                       ? std::optional(options.WhiteoutData)
                                                       : std::nullopt});
   const Status walked = TreeArchiver(source, options, matcher, appender, stream).Run();
-  if (!walked && options.Strict) return walked;
+  if (!walked && (options.Strict || walked.error().Is(ErrTooDeep))) return walked;
   if (!walked) LogError("{}", walked.error());
   // Whatever happened, the reader gets a well-formed end.
   for (const auto& [what, closed] :

@@ -81,7 +81,8 @@ class RecordReader {
 
  private:
   // Segments hold at most 1 MiB of raw bytes or the headers of one member, with extensions of at most 1 MiB.
-  static constexpr int64_t kLongest = 4 << 20;
+  // So much may be a name, too, and JSON takes six bytes for a control character.
+  static constexpr int64_t kLongest = 8 << 20;
   json::Sequence entries_;
   std::unordered_set<std::string> paths_;
 };

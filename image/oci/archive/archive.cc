@@ -90,7 +90,8 @@ Result<TemporaryLayout> createUntarTempDir(const SystemContext& sys, const ociAr
   if (!archive) return archive.error();
   TemporaryLayout layout = TRY(createOCIRef(sys, ref.Image()), "creating oci reference");
   const std::string& path = layout.directory.Path();
-  if (const Status unpacked = storage::archive::Untar(**archive, path, {.NoLchown = true}); !unpacked) {
+  const Status unpacked = storage::archive::Untar(**archive, path, {.NoLchown = true, .NoDevices = true});
+  if (!unpacked) {
     return afterCleanUp(layout, Errorf("untarring file {}: {}", Quote(path), Wrap(unpacked.error())));
   }
   return layout;

@@ -211,9 +211,12 @@ TEST(ZstdChunked, TheFirstFailureStays) {
     std::string what, archive, message;
   } cases[] = {
       {"repeated path", Archive({{file, "x"}, {{.Name = "./a"}, "y"}}),
-       "duplicates of file paths not supported"},
+       "duplicates of file paths not supported: \"./a\""},
+      {"a time in milliseconds",
+       Archive({{{.Name = "a", .ModTime = Time::FromUnix(1'700'000'000'000)}, "x"}}),
+       "a time of \"a\" is outside of the years 0 to 9999"},
       {"contiguous file", Archive({{{.Typeflag = '7', .Name = "a"}, "x"}}), "unknown tarball type: 55"},
-      {"sparse file", sparse, "sparse tar members are not supported"},
+      {"sparse file", sparse, "sparse tar members are not supported: \"a\""},
       {"cut content", good.substr(0, 530), "unexpected end of data"},
   };
   for (const auto& c : cases) {

@@ -20,9 +20,13 @@ std::string littleEndian(T value) {
   return bytes;
 }
 
-std::optional<Time> timeIfNotZero(Time time) {
-  if (time.IsZero()) return std::nullopt;
-  return time;
+// One of a member's times as the table holds it, where a year has four digits.
+Result<std::optional<Time>> tableTime(const tar::Header& header, Time time) {
+  constexpr int64_t kYear0 = -62'167'219'200, kYear10000 = 253'402'300'800;
+  if (time.Unix() < kYear0 || time.Unix() >= kYear10000) {
+    return Errorf("a time of {} is outside of the years 0 to 9999", Quote(header.Name));
+  }
+  return time.IsZero() ? std::nullopt : std::optional(time);
 }
 
 }  // namespace
@@ -56,9 +60,9 @@ Result<FileMetadata> NewFileMetadata(const tar::Header& header) {
   m.Size = header.Size;
   m.UID = header.Uid;
   m.GID = header.Gid;
-  m.ModTime = timeIfNotZero(header.ModTime);
-  m.AccessTime = timeIfNotZero(header.AccessTime);
-  m.ChangeTime = timeIfNotZero(header.ChangeTime);
+  m.ModTime = TRY(tableTime(header, header.ModTime));
+  m.AccessTime = TRY(tableTime(header, header.AccessTime));
+  m.ChangeTime = TRY(tableTime(header, header.ChangeTime));
   m.Devmajor = header.Devmajor;
   m.Devminor = header.Devminor;
   for (const auto& [key, value] : header.PaxRecords) {
