@@ -3,6 +3,7 @@
 
 #include "base/reexec.h"
 #include "storage/chrootarchive/chrootarchive.h"
+#include "storage/drivers/register/register.h"
 
 namespace storage {
 std::vector<std::pair<std::string, reexec::Entry>>& TestEntries() {
@@ -13,5 +14,6 @@ std::vector<std::pair<std::string, reexec::Entry>>& TestEntries() {
 
 extern "C" void RegisterTestEntries() {
   storage::chrootarchive::RegisterEntries();
+  storage::drivers::RegisterAll();
   for (const auto& [name, entry] : storage::TestEntries()) reexec::Register(name, entry);
 }

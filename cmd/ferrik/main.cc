@@ -16,6 +16,7 @@
 #include "image/alltransports/alltransports.h"
 #include "mirkal/setup.h"
 #include "storage/chrootarchive/chrootarchive.h"
+#include "storage/drivers/register/register.h"
 
 namespace {
 
@@ -41,6 +42,7 @@ int main(int argc, char** argv) {
 
   // What this program runs when it is started again under another name.
   storage::chrootarchive::RegisterEntries();
+  storage::drivers::RegisterAll();
   mirkal::RegisterEntries();
   if (reexec::Init(argc, argv)) return 0;
 

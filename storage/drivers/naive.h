@@ -53,6 +53,10 @@ class MountedLayer {
   std::string id_, path_;
 };
 
+// Refuses an ID such as "" or "..", whose directory would be that of all layers. Called before anything is
+// removed.
+Status CheckLayerID(const std::string& id);
+
 // The regular files below a directory, for DiffGetter. Neither ".." nor a link leads out of it.
 Result<std::unique_ptr<FileGetCloser>> NewDirectoryFileGetter(const std::string& directory);
 

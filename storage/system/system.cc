@@ -139,6 +139,11 @@ Status Lsetxattr(const std::string& path, const std::string& name, std::string_v
   return MakeSystemError(errno, "lsetxattr", path);
 }
 
+Status Fsetxattr(int fd, const std::string& name, std::string_view value) {
+  if (fsetxattr(fd, name.c_str(), value.data(), value.size(), 0) == 0) return {};
+  return MakeSystemError(errno, "fsetxattr", std::to_string(fd));
+}
+
 Result<std::vector<std::string>> Llistxattr(const std::string& path) {
   return splitNames(
       TRY(readGrowing([&](char* buffer, size_t size) { return llistxattr(path.c_str(), buffer, size); },

@@ -52,6 +52,7 @@ Status Lsetxattr(const std::string& path, const std::string& name, std::string_v
 Result<std::vector<std::string>> Llistxattr(const std::string& path);
 // The same for an open file.
 Result<std::optional<std::string>> Fgetxattr(int fd, const std::string& name);
+Status Fsetxattr(int fd, const std::string& name, std::string_view value);
 Result<std::vector<std::string>> Flistxattr(int fd);
 
 // A path to an entry of an open directory that stays right when the directory is moved, for calls that take
