@@ -48,6 +48,12 @@ class RecordStore : public SharedState {
   bool Exists(const std::string& id) const { return lookup(id) != nullptr; }
   Result<Record> Get(const std::string& id) const;
   Result<std::string> Metadata(const std::string& id) const;
+  // Every record without a copy: the addresses hold until the start ends or the record is deleted.
+  std::vector<const Record*> View() const {
+    std::vector<const Record*> view;
+    for (const auto& record : records_.list) view.push_back(record.get());
+    return view;
+  }
 
   Status SetMetadata(const std::string& id, const std::string& metadata);
   Status SetFlag(const std::string& id, const std::string& flag, const json::Value& value);

@@ -5,12 +5,19 @@
 //
 // Locks are taken in this order and released in reverse. None nests, not even one for reading:
 //
-//   userns.lock -> storage.lock (the graph lock) -> the primary layer store -> the read-only layer stores
-//               -> the primary image store -> the other image stores -> the container store
+//   storage.lock (the graph lock) -> userns.lock -> the primary layer store -> the read-only layer stores
+//                -> the primary image store -> the other image stores -> the container store
 //
 // No method returns with a lock held, except Diff. An identifier is an ID, a name or a unique prefix of an
 // ID; the primary stores are asked first, then the additional ones. Failures are those of
 // storage/types/errors.h.
+//
+//   store.cc    opening, settings, shutdown         lookup.cc       finding and listing records
+//   state.cc    what is open, and its locks         names.cc        names and metadata
+//   create.cc   new layers and images               big_data.cc     items and sizes
+//   content.cc  diffs, mounts, staged layers        directories.cc  the caller's own files
+//   delete.cc   what a deletion takes along         container.cc    new containers and their ID maps
+//   check.cc    finding damage                      repair.cc       deleting what is damaged
 #pragma once
 
 #include <chrono>
@@ -32,6 +39,7 @@ namespace storage {
 namespace lockfile {
 class LockFile;
 }
+class StoreState;
 
 struct ApplyStagedLayerOptions {
   std::string ID;
@@ -158,7 +166,7 @@ class Store {
   // Where the own files of a layer of the primary store lie.
   Result<std::string> DifferTarget(const std::string& id);
 
-  // ---- Records. Only Layers shows incomplete layers ----
+  // ---- Records. Layer and the lookups by digest pass over incomplete layers; Layers lists them ----
 
   Result<storage::Layer> Layer(const std::string& id);
   Result<storage::Image> Image(const std::string& id);
@@ -232,7 +240,8 @@ class Store {
   // Also the layers that nothing else uses, whose IDs it returns. Without `commit` it only tells which.
   Result<std::vector<std::string>> DeleteImage(const std::string& id, bool commit);
   ::Status DeleteContainer(const std::string& id);
-  ::Status Delete(const std::string& id);  // of any kind, in use or not
+  // A container with its layer, the record alone of an image, or a layer; in use or not.
+  ::Status Delete(const std::string& id);
   ::Status Wipe();
 
   // ---- The whole store ----
@@ -249,11 +258,10 @@ class Store {
   // Deletes what the report names, and returns the failures.
   std::vector<Error> Repair(const CheckReport& report, const RepairOptions& options = {});
 
-  struct State;  // state.h
-  explicit Store(std::shared_ptr<State> state) : state_(std::move(state)) {}
+  explicit Store(std::shared_ptr<StoreState> state) : state_(std::move(state)) {}
 
  private:
-  const std::shared_ptr<State> state_;
+  const std::shared_ptr<StoreState> state_;
 };
 
 // The store in these roots, opened once a process. Empty options mean those of storage.conf.

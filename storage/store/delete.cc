@@ -1,0 +1,198 @@
+// Layers are shared: by images, also by those of a second writable image store, by containers, and by the
+// layers above them. So every deletion holds all writable stores, and asks each of them before a layer goes.
+// Records that use a layer are deleted before it, and children before their parents: wherever a deletion is
+// cut short, what is left is whole.
+#include <algorithm>
+#include <mutex>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/file.h"
+#include "base/path.h"
+#include "base/task.h"
+#include "base/text.h"
+#include "storage/store/state.h"
+#include "storage/system/system.h"
+
+namespace storage {
+
+namespace {
+
+// The records of one image: there may be one in each writable store.
+struct ImageRecord {
+  images::ImageStore* store;
+  Image image;
+};
+
+std::vector<ImageRecord> recordsOfImage(const StoreState& state, const std::string& id) {
+  std::vector<ImageRecord> found;
+  for (const auto& store : state.rwImageStores) {
+    const std::string sought = found.empty() ? id : found.front().image.ID;
+    Result<Image> image = store->Get(sought);
+    if (image && (found.empty() || image->ID == sought)) found.push_back({store.get(), std::move(*image)});
+  }
+  return found;
+}
+
+// Finds the layers that nothing uses once an image is gone.
+class UnusedLayers {
+ public:
+  UnusedLayers(const StoreState& state, const layers::LayerStore& layers,
+               const std::vector<ImageRecord>& going)
+      : containers_(*state.containerStore), going_(going) {
+    for (const Layer* layer : layers.View()) {
+      parents_[layer->ID] = layer->Parent;
+      ++children_[layer->Parent];
+    }
+    for (const auto& store : state.rwImageStores) {
+      const auto own = std::ranges::find(going, store.get(), &ImageRecord::store);
+      for (const Image* image : store->View()) {
+        if (own != going.end() && own->image.ID == image->ID) continue;
+        tops_.insert(image->TopLayer);
+        tops_.insert(image->MappedTopLayers.begin(), image->MappedTopLayers.end());
+      }
+    }
+  }
+
+  // Children before their parents.
+  std::vector<std::string> List() && {
+    for (const auto& [store, image] : going_) {
+      for (const std::string& copy : image.MappedTopLayers) take(copy);
+    }
+    for (const auto& [store, image] : going_) {
+      if (std::ranges::any_of(image.MappedTopLayers, [&](const auto& copy) { return children_[copy] > 0; }))
+        continue;
+      for (std::optional<std::string> next = image.TopLayer; next;) next = take(*next);
+    }
+    return std::move(list_);
+  }
+
+ private:
+  // Lists the layer if the primary store has it and nothing uses it, and then returns its parent.
+  std::optional<std::string> take(const std::string& id) {
+    const auto layer = parents_.find(id);
+    if (layer == parents_.end() || children_[id] > 0 || tops_.contains(id) || containers_.Exists(id))
+      return {};
+    const std::string_view parent = layer->second;
+    list_.push_back(id);
+    parents_.erase(layer);
+    --children_[std::string(parent)];
+    return std::string(parent);
+  }
+
+  const containers::ContainerStore& containers_;
+  const std::vector<ImageRecord>& going_;
+  std::unordered_map<std::string_view, std::string_view> parents_;  // of the layers that are not listed
+  std::unordered_map<std::string, int64_t> children_;               // how many of those stand on a layer
+  std::unordered_set<std::string_view> tops_;                       // of the images that stay
+  std::vector<std::string> list_;
+};
+
+Status checkUnused(const StoreState& state, const layers::LayerStore& layers, const std::string& id) {
+  for (const Layer* layer : layers.View()) {
+    if (layer->Parent == id) return Errorf("used by layer {}: {}", layer->ID, Wrap(ErrLayerHasChildLayers));
+  }
+  for (const auto& store : state.rwImageStores) {
+    for (const Image* image : store->View()) {
+      if (image->TopLayer != id) continue;
+      return Errorf("layer {} used by image {}: {}", id, image->ID, Wrap(ErrLayerInUseByImage));
+    }
+  }
+  for (const Container* container : state.containerStore->View()) {
+    if (container->LayerID != id) continue;
+    return Errorf("layer {} used by container {}: {}", id, container->ID, Wrap(ErrLayerInUseByContainer));
+  }
+  return {};
+}
+
+// Those in the graph root and in the run root, at the same time.
+Status removeContainerDirectories(const StoreState& state, const std::string& id) {
+  std::mutex mutex;
+  std::vector<Error> failures;
+  const auto remove = [&](const std::string& root) -> Status {
+    const Result<std::string> directory = joinBelow(state.directory(root, "containers"), id);
+    const Status removed = directory ? system::EnsureRemoveAll(*directory) : directory.error();
+    const std::lock_guard lock(mutex);
+    if (!removed) failures.push_back(removed.error());
+    return {};
+  };
+  {
+    const Task data([&] { return remove(state.options.GraphRoot); });
+    const Task run_data([&] { return remove(state.options.RunRoot); });
+  }
+  return ListErrors(std::move(failures));
+}
+
+}  // namespace
+
+Status Store::DeleteLayer(const std::string& identifier) {
+  Locks locks;
+  layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
+  if (!layers->Exists(identifier)) return ErrIDNotALayer;
+  const std::string id = TRY(layers->Get(identifier)).ID;
+  TRY(checkUnused(*state_, *layers, id));
+  TRY(layers->Delete(id), "delete layer {}", id);
+
+  for (const auto& store : state_->rwImageStores) {
+    for (const storage::Image* image : store->View()) {
+      if (!InSlice(image->MappedTopLayers, id)) continue;
+      TRY(store->removeMappedTopLayer(image->ID, id), "remove mapped top layer {} from image {}", id,
+          image->ID);
+    }
+  }
+  return {};
+}
+
+Result<std::vector<std::string>> Store::DeleteImage(const std::string& id, bool commit) {
+  Locks locks;
+  layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
+  const std::vector<ImageRecord> going = recordsOfImage(*state_, id);
+  if (going.empty()) return ErrIDNotAnImage;
+  for (const storage::Container* container : state_->containerStore->View()) {
+    if (container->ImageID != going.front().image.ID) continue;
+    return Errorf("image used by {}: {}", container->ID, Wrap(ErrImageInUseByContainer));
+  }
+
+  const std::vector<std::string> unused = UnusedLayers(*state_, *layers, going).List();
+  if (!commit) return unused;
+  for (const auto& [store, image] : going) TRY(store->Delete(image.ID));
+  for (const std::string& layer : unused) TRY(layers->Delete(layer));
+  return unused;
+}
+
+Status Store::DeleteContainer(const std::string& id) {
+  Locks locks;
+  layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
+  const Result<storage::Container> container = state_->containerStore->Get(id);
+  if (!container) return ErrIDNotAContainer;
+  if (layers->Exists(container->LayerID)) TRY(layers->Delete(container->LayerID));
+  TRY(removeContainerDirectories(*state_, container->ID));
+  return state_->containerStore->Delete(container->ID);
+}
+
+Status Store::Delete(const std::string& id) {
+  Locks locks;
+  layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
+  if (const Result<storage::Container> container = state_->containerStore->Get(id)) {
+    if (!layers->Exists(container->LayerID)) return ErrIDNotALayer;
+    TRY(layers->Delete(container->LayerID));
+    TRY(state_->containerStore->Delete(container->ID));
+    for (const std::string& root : {GraphRoot(), RunRoot()}) {
+      const std::string directory = TRY(joinBelow(state_->directory(root, "containers"), container->ID));
+      TRY(RemoveAll(path::Join(directory, "userdata")));
+    }
+    return {};
+  }
+  if (state_->imageStore().Exists(id)) return state_->imageStore().Delete(id);
+  return layers->Exists(id) ? layers->Delete(id) : ErrLayerNotKnown;
+}
+
+Status Store::Wipe() {
+  Locks locks;
+  layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
+  TRY(state_->containerStore->Wipe());
+  for (const auto& images : state_->rwImageStores) TRY(images->Wipe());
+  return layers->Wipe();
+}
+
+}  // namespace storage
