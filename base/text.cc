@@ -37,6 +37,17 @@ char32_t fold(char32_t c) {
 }
 
 constexpr std::string_view kAlphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view kUrlAlphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+
+// By character; -1 for one that is no digit.
+using DigitValues = std::array<int8_t, 256>;
+constexpr DigitValues valuesOf(std::string_view alphabet) {
+  DigitValues values;
+  values.fill(-1);
+  for (int8_t digit = 0; digit < 64; ++digit) values[alphabet[digit]] = digit;
+  return values;
+}
+constexpr DigitValues kValues = valuesOf(kAlphabet), kUrlValues = valuesOf(kUrlAlphabet);
 
 bool urlForm(Base64Form form) { return form == Base64Form::kUrl || form == Base64Form::kUrlRaw; }
 bool padded(Base64Form form) { return form == Base64Form::kStandard || form == Base64Form::kUrl; }
@@ -176,12 +187,10 @@ std::string Base32(std::string_view bytes) {
 }
 
 std::string Base64(std::string_view bytes, Base64Form form) {
-  std::string out;
-  out.reserve((bytes.size() + 2) / 3 * 4);
-  auto digit = [&](uint32_t value) {
-    value &= 63;
-    out += !urlForm(form) || value < 62 ? kAlphabet[value] : "-_"[value - 62];
-  };
+  const std::string_view alphabet = urlForm(form) ? kUrlAlphabet : kAlphabet;
+  std::string out(padded(form) ? (bytes.size() + 2) / 3 * 4 : (bytes.size() * 4 + 2) / 3, '=');
+  char* next = out.data();
+  auto digit = [&](uint32_t value) { *next++ = alphabet[value & 63]; };
   size_t i = 0;
   auto byte = [&](size_t at) { return static_cast<uint32_t>(static_cast<unsigned char>(bytes[at])); };
   for (; i + 3 <= bytes.size(); i += 3) {
@@ -193,33 +202,43 @@ std::string Base64(std::string_view bytes, Base64Form form) {
     const uint32_t v = byte(i) << 16 | (rest == 2 ? byte(i + 1) << 8 : 0);
     digit(v >> 18), digit(v >> 12);
     if (rest == 2) digit(v >> 6);
-    if (padded(form)) out.append(3 - rest, '=');
   }
   return out;
 }
 
 Result<std::string> FromBase64(std::string_view text, Base64Form form) {
-  std::string out;
+  const DigitValues& values = urlForm(form) ? kUrlValues : kValues;
+  const auto valueAt = [&](size_t at) -> int { return values[static_cast<unsigned char>(text[at])]; };
+  std::string out(text.size() / 4 * 3, '\0');
+  char* next = out.data();
+  const auto put = [&](uint32_t group) {
+    for (const int shift : {16, 8, 0}) *next++ = static_cast<char>(group >> shift);
+  };
+
+  // Whole groups of four digits, which is nearly all there is; then the rest, a character at a time.
+  size_t i = 0;
+  for (; i + 4 <= text.size(); i += 4) {
+    const int group = valueAt(i) << 18 | valueAt(i + 1) << 12 | valueAt(i + 2) << 6 | valueAt(i + 3);
+    if (group < 0) break;
+    put(group);
+  }
   uint32_t value = 0;
   int digits = 0, padding = 0;
-  for (size_t i = 0; i < text.size(); ++i) {
-    char c = text[i];
+  for (; i < text.size(); ++i) {
+    const char c = text[i];
     if (c == '\n' || c == '\r') continue;
     if (c == '=' && padded(form) && digits + padding < 4 && digits >= 2) {
       ++padding;
       continue;
     }
-    if (urlForm(form)) c = c == '-' ? '+' : c == '_' ? '/' : (c == '+' || c == '/') ? '\0' : c;
-    const size_t digit = kAlphabet.find(c);
-    if (digit == kAlphabet.npos || padding > 0) return Errorf("illegal base64 data at input byte {}", i);
-    value = value << 6 | static_cast<uint32_t>(digit);
+    if (valueAt(i) < 0 || padding > 0) return Errorf("illegal base64 data at input byte {}", i);
+    value = value << 6 | static_cast<uint32_t>(valueAt(i));
     if (++digits == 4) {
-      out += static_cast<char>(value >> 16);
-      out += static_cast<char>(value >> 8);
-      out += static_cast<char>(value);
+      put(value);
       value = 0, digits = 0;
     }
   }
+  out.resize(next - out.data());
   if (digits == 1 || (digits > 0 && padded(form) && digits + padding != 4) || (digits == 0 && padding > 0)) {
     return Errorf("illegal base64 data at input byte {}", text.size());
   }

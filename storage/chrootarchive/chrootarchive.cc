@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 
 #include "base/file.h"
 #include "base/json.h"
@@ -25,13 +26,20 @@ Result<Fd> asFile(std::string_view text) {
   return fd;
 }
 
+// A helper ends with this process: otherwise it would go on writing into a layer that the next one removes.
+ProcessCommand helper(std::vector<std::string> arguments) {
+  ProcessCommand command = reexec::Command(std::move(arguments));
+  command.death_signal = SIGKILL;
+  return command;
+}
+
 Status invokeUnpack(Reader& stream, const std::string& destination, const archive::TarOptions& options,
                     const std::string& root) {
   if (root.empty()) return Errorf("must specify a root to chroot to");
   const Fd json = TRY(asFile(json::Encode(options) + "\n"), "untar pipe failure");
   std::string inside = TRY(path::Relative(root, destination));
   inside = path::Join("/", inside);
-  ProcessCommand command = reexec::Command({"storage-untar", inside, root});
+  ProcessCommand command = helper({"storage-untar", inside, root});
   command.extra = {json.Get()};
   const auto output = TRY(RunProcess({}, command, stream), "untar error on re-exec cmd");
   if (output.status) return {};
@@ -77,7 +85,7 @@ Status untarHandler(Reader& stream, const std::string& destination, const archiv
 
 Result<int64_t> ApplyUncompressedLayer(const std::string& destination, Reader& layer,
                                        const archive::TarOptions& options) {
-  ProcessCommand command = reexec::Command({"storage-applyLayer", path::Clean(destination)});
+  ProcessCommand command = helper({"storage-applyLayer", path::Clean(destination)});
   command.environment.emplace();
   for (char** entry = environ; entry && *entry; ++entry) command.environment->emplace_back(*entry);
   command.environment->push_back("OPT=" + json::Encode(options));

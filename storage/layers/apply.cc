@@ -3,6 +3,8 @@
 // again:
 //
 //   stream -> Meter -> decompression -> Meter -> tar-split, owners -> the driver
+//
+// The stages run beside each other, so that the driver sets the pace.
 #include <set>
 
 #include "base/path.h"
@@ -16,23 +18,23 @@ namespace {
 
 bool isSha256(const digest::Digest& digest) { return digest.Algorithm() == digest::kSha256; }
 
-// Counts what passes and, if asked, digests it.
-class Meter : public Reader {
+// Counts what it is shown and, if asked, digests it.
+class Meter {
  public:
-  Meter(Reader& stream, bool hash) : stream_(stream) {
+  explicit Meter(bool hash) {
     if (hash) hasher_.emplace();
   }
-  Result<size_t> Read(std::span<char> buffer) override {
-    const size_t got = TRY(stream_.Read(buffer));
-    size_ += static_cast<int64_t>(got);
-    if (hasher_) hasher_->Update({buffer.data(), got});
-    return got;
+  auto See() {
+    return [this](std::string_view data) -> Status {
+      size_ += std::ssize(data);
+      if (hasher_) hasher_->Update(data);
+      return {};
+    };
   }
   int64_t Size() const { return size_; }
   digest::Digest DigestOr(const digest::Digest& known) const { return hasher_ ? hasher_->Sum() : known; }
 
  private:
-  Reader& stream_;
   std::optional<digest::Hasher> hasher_;
   int64_t size_ = 0;
 };
@@ -86,19 +88,18 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   std::string head(10, '\0');
   head.resize(TRY(ReadUpTo(diff, head)));
   const archive::Compression compression = archive::DetectCompression(head);
-  const auto whole = Prepend(std::move(head), Borrow(diff));
 
   // The caller vouches for the digests that it knows, and a stream that is not compressed has only one.
   const bool original_known = isSha256(options.OriginalDigest),
              plain_known = isSha256(options.UncompressedDigest);
-  Meter original(*whole, !original_known);
-  const auto decompressed = TRY(archive::DecompressStream(original));
-  Meter plain(*decompressed, !plain_known && compression != archive::Compression::kNone);
+  Meter original(!original_known), plain(!plain_known && compression != archive::Compression::kNone);
+  const auto arriving = SeeBeside(Prepend(std::move(head), Borrow(diff)), original.See());
+  auto decompressed = ReadAhead(TRY(archive::DecompressStream(*arriving)), plain.See());
 
   const auto tar_split = TRY(newTarSplit(layer.ID));
   const auto tar_split_gzip = TRY(codec::GzipWriter(*tar_split, 1));
   OwnerSets owners;
-  const auto recorded = tarsplit::Record(Borrow(plain), *tar_split_gzip,
+  const auto recorded = tarsplit::Record(std::move(decompressed), *tar_split_gzip,
                                          [&](const tar::Header& member) { owners.See(member); });
 
   const int64_t size = TRY(driver_->ApplyDiff(
@@ -106,7 +107,7 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
       {.Diff = recorded.get(), .Mappings = MappingsOf(layer), .MountLabel = layer.MountLabel}));
   // The driver may stop at the archive's end; digests, sizes and tar-split cover what follows it.
   TRY(Drain(*recorded));
-  TRY(Drain(original));
+  TRY(Drain(*arriving));
   TRY(tar_split_gzip->Close());
   TRY(tar_split->Commit());
 

@@ -3,8 +3,11 @@
 #include <isa-l/crc64.h>
 
 #include <algorithm>
+#include <array>
+#include <deque>
 
 #include "base/path.h"
+#include "base/task.h"
 #include "base/text.h"
 
 namespace storage::tarsplit {
@@ -131,64 +134,115 @@ Result<std::optional<Entry>> RecordReader::Next() {
   return std::optional<Entry>(std::move(entry));
 }
 
+// ---- Assembling ----
+//
+// Most files of a layer are small, and opening them takes longer than reading them. So runs of small entries
+// are put together in memory on the pool, ahead of the writer. That is only a shortcut: a run that fails
+// there, or that is larger than its entries said, is done again in its turn, which gives its bytes and then
+// its error.
+
 namespace {
 
-class Assembler : public Reader {
- public:
-  Assembler(std::unique_ptr<Reader> records, FileGetter get)
-      : stream_(std::move(records)), records_(*stream_), get_(std::move(get)) {}
+constexpr int64_t kRunSize = 256 << 10;  // a run ends with the entry that reaches this,
+constexpr size_t kRunEntries = 256;      // or with this many
+constexpr int64_t kLargestAhead = 1 << 20;
+constexpr size_t kRunsAhead = 8;
 
-  Result<size_t> Read(std::span<char> buffer) override {
-    if (failed_) return *failed_;
-    auto got = read(buffer);
-    if (!got) failed_ = got.error();
-    return got;
+Status writeEntries(const std::vector<Entry>& entries, const FileGetter& get, std::span<char> buffer,
+                    Writer& to) {
+  for (const Entry& entry : entries) {
+    if (entry.Type == Entry::kSegment && entry.Payload) TRY(to.Write(*entry.Payload));
+    if (entry.Type != Entry::kFile || entry.Size <= 0) continue;
+    const auto file = TRY(get(entry.Name));
+    uint64_t crc = 0;
+    while (const size_t got = TRY(file->Read(buffer))) {
+      crc = Crc64(crc, {buffer.data(), got});
+      TRY(to.Write({buffer.data(), got}));
+    }
+    if (bigEndian(crc) != entry.Payload.value_or("")) {
+      return Errorf("file integrity checksum failed for {}", Quote(entry.Name));
+    }
+  }
+  return {};
+}
+
+// Entries that follow each other.
+class Run {
+ public:
+  ~Run() {
+    if (ahead_.valid()) ahead_.wait();
+  }
+
+  bool Full() const { return size_ >= kRunSize || entries_.size() >= kRunEntries; }
+  void Add(Entry entry) {
+    size_ +=
+        std::clamp<int64_t>(entry.Size, 0, kLargestAhead) + (entry.Payload ? std::ssize(*entry.Payload) : 0);
+    size_ += std::ssize(entry.Name);
+    entries_.push_back(std::move(entry));
+  }
+
+  void StartAhead(const FileGetter& get) {
+    if (size_ >= kLargestAhead) return;
+    ahead_ = Pool::Shared().Submit([this, &get] { return inMemory(get); });
+  }
+
+  Status WriteTo(Writer& to, const FileGetter& get, std::span<char> buffer) {
+    const std::optional<std::string> bytes = ahead_.valid() ? ahead_.get() : std::nullopt;
+    return bytes ? to.Write(*bytes) : writeEntries(entries_, get, buffer, to);
   }
 
  private:
-  Result<size_t> read(std::span<char> buffer) {
-    while (true) {
-      if (!segment_.empty()) {
-        const size_t n = std::min(buffer.size(), segment_.size());
-        std::copy_n(segment_.data(), n, buffer.data());
-        segment_.remove_prefix(n);
-        return n;
-      }
-      if (file_) {
-        if (const size_t n = TRY(file_->Read(buffer))) {
-          crc_ = Crc64(crc_, {buffer.data(), n});
-          return n;
-        }
-        file_.reset();
-        if (bigEndian(crc_) != entry_.Payload.value_or("")) {
-          return Errorf("file integrity checksum failed for {}", Quote(entry_.Name));
-        }
-      }
-      auto next = TRY(records_.Next());
-      if (!next) return 0;
-      entry_ = *std::move(next);
-      if (entry_.Type == Entry::kSegment && entry_.Payload) segment_ = *entry_.Payload;
-      if (entry_.Type == Entry::kFile && entry_.Size > 0) {
-        file_ = TRY(get_(entry_.Name));
-        crc_ = 0;
-      }
-    }
+  std::optional<std::string> inMemory(const FileGetter& get) const {
+    std::string bytes;
+    bytes.reserve(size_);
+    FunctionWriter collect([&](std::string_view data) -> Status {
+      if (std::ssize(bytes) + std::ssize(data) > size_) return tar::ErrWriteTooLong;
+      bytes += data;
+      return {};
+    });
+    std::array<char, 64 << 10> buffer;
+    if (!writeEntries(entries_, get, buffer, collect)) return std::nullopt;
+    return bytes;
   }
 
-  std::unique_ptr<Reader> stream_;
-  RecordReader records_;
-  FileGetter get_;
-  Entry entry_;
-  std::string_view segment_;      // of entry_, not yet given out
-  std::unique_ptr<Reader> file_;  // the content of entry_
-  uint64_t crc_ = 0;
-  std::optional<Error> failed_;
+  std::vector<Entry> entries_;
+  int64_t size_ = 0;  // at least what they stand for, unless it reaches kLargestAhead
+  std::future<std::optional<std::string>> ahead_;
 };
+
+// Fills the run. Tells whether the record goes on behind it.
+Result<bool> readRun(RecordReader& records, Run& run) {
+  while (!run.Full()) {
+    auto entry = TRY(records.Next());
+    if (!entry) return false;
+    run.Add(*std::move(entry));
+  }
+  return true;
+}
+
+Status assemble(RecordReader& records, const FileGetter& get, Writer& to) {
+  std::string buffer(kBufferSize, '\0');
+  std::deque<Run> runs;
+  Result<bool> more = true;
+  do {
+    while (more && *more && runs.size() < kRunsAhead) {
+      more = readRun(records, runs.emplace_back());
+      runs.back().StartAhead(get);
+    }
+    TRY(runs.front().WriteTo(to, get, buffer));
+    runs.pop_front();
+  } while (!runs.empty());
+  // Damage in the record comes behind the bytes of the entries before it.
+  return more ? Status() : more.error();
+}
 
 }  // namespace
 
 std::unique_ptr<Reader> Assemble(std::unique_ptr<Reader> records, FileGetter get) {
-  return std::make_unique<Assembler>(std::move(records), std::move(get));
+  return Produce({}, [records = std::move(records), get = std::move(get)](const Context&, Writer& to) {
+    RecordReader entries(*records);
+    return assemble(entries, get, to);
+  });
 }
 
 }  // namespace storage::tarsplit

@@ -87,7 +87,8 @@ class RecordReader {
   std::unordered_set<std::string> paths_;
 };
 
-// Opens the content of a member by its name in the archive.
+// Opens the content of a member by its name in the archive. Several threads call it at once, ahead of the
+// reader, and may ask twice for one name.
 using FileGetter = std::function<Result<std::unique_ptr<Reader>>(const std::string& name)>;
 
 // The archive that a record describes. Reading it fails with "file integrity checksum failed for %q" where a
