@@ -1,0 +1,256 @@
+// Finding the table of contents in a blob, and parsing it.
+#include <charconv>
+#include <limits>
+
+#include "base/limits.h"
+#include "base/tar.h"
+#include "base/text.h"
+#include "storage/chunked/toc/toc.h"
+
+namespace storage::chunked::toc {
+
+// ---- The text ----
+
+namespace {
+
+Status readEntries(json::Input& in, std::vector<format::FileMetadata>& entries) {
+  static const std::string empty_digest = digest::FromBytes("").String();
+  if (std::string_view null; in.Peek() == 'n') return in.ReadText(null) ? Status() : in.Failure();
+  for (bool more = in.Open('['); more; more = in.Next('[')) {
+    if (std::ssize(entries) == limits::kTocEntries) {
+      return Errorf("the TOC has more than {} entries", limits::kTocEntries);
+    }
+    format::FileMetadata& entry = entries.emplace_back();
+    if (!in.Read(entry)) break;
+    if (entry.Type == "reg" && entry.Size == 0 && entry.Digest.empty()) entry.Digest = empty_digest;
+  }
+  return in.Failed() ? in.Failure() : Status();
+}
+
+Status readMember(json::Input& in, const std::string& key, format::TOC& toc) {
+  if (key == "entries") return readEntries(in, *toc.Entries);
+  if (key == "version") return in.Read(toc.Version) ? Status() : in.Failure();
+  if (key == "tarsplitdigest") {
+    std::string text;
+    if (!in.Read(text)) return in.Failure();
+    toc.TarSplitDigest = TRY(digest::Parse(text), "invalid tarSplitDigest {}", Quote(text));
+    return {};
+  }
+  std::string_view ignored;
+  return in.ReadText(ignored) ? Status() : in.Failure();
+}
+
+}  // namespace
+
+Result<format::TOC> unmarshalToc(std::string_view text) {
+  format::TOC toc{.Version = 0};
+  toc.Entries.emplace();
+  json::Input in(text);
+  for (bool more = in.Open('{'); more; more = in.Next('{')) {
+    std::string key;
+    if (!in.Name(key)) break;
+    TRY(readMember(in, ToLower(key), toc));
+  }
+  if (in.Failed()) return in.Failure();
+  if (!in.End()) return Errorf("unexpected data after manifest");
+  return toc;
+}
+
+// ---- Ranges ----
+
+Result<Reader*> NextRange(RangeStreams& streams) {
+  Reader* const stream = TRY(streams.Next());
+  if (!stream) return Errorf("not enough data returned from the server");
+  return stream;
+}
+
+namespace {
+
+Result<std::string> readBytes(Reader& stream, uint64_t length) {
+  std::string bytes(length, '\0');
+  TRY(ReadFull(stream, bytes));
+  return bytes;
+}
+
+Result<std::string> readNextRange(RangeStreams& streams, const ByteRange& range) {
+  return readBytes(*TRY(NextRange(streams)), range.Length);
+}
+
+}  // namespace
+
+// ---- zstd:chunked ----
+
+namespace {
+
+// Where a compressed table stands in the blob.
+struct Position {
+  ByteRange range;
+  uint64_t plain_size = 0;
+
+  bool Within(uint64_t compressed, uint64_t plain) const {
+    return range.Length <= compressed && plain_size <= plain;
+  }
+};
+
+struct Positions {
+  Position toc;
+  std::optional<Position> tar_split;
+};
+
+// The first `count` numbers of "1:2:3"; what follows them is ignored.
+Result<std::vector<uint64_t>> scanNumbers(std::string_view text, size_t count) {
+  std::vector<uint64_t> numbers(count);
+  const char *at = text.data(), *const end = at + text.size();
+  for (size_t i = 0; i < count; ++i) {
+    const bool separated = i == 0 || (at != end && *at++ == ':');
+    const auto [next, error] = std::from_chars(at, end, numbers[i]);
+    if (!separated || error != std::errc()) return Errorf("expected {} numbers in {}", count, Quote(text));
+    at = next;
+  }
+  return numbers;
+}
+
+Result<Positions> readPositions(const std::map<std::string, std::string>& annotations) {
+  const auto toc_text = annotations.find(std::string(format::kManifestPositionKey));
+  if (toc_text == annotations.end() || toc_text->second.empty()) {
+    return Errorf("{} annotation missing", Quote(format::kManifestPositionKey));
+  }
+  const std::vector<uint64_t> toc = TRY(scanNumbers(toc_text->second, 4));
+  Positions positions{.toc = {{toc[0], toc[1]}, toc[2]}};
+
+  const auto split_text = annotations.find(std::string(format::kTarSplitPositionKey));
+  if (split_text != annotations.end()) {
+    const std::vector<uint64_t> split = TRY(scanNumbers(split_text->second, 3));
+    if (split[0] != 0) positions.tar_split = Position{{split[0], split[1]}, split[2]};
+  }
+
+  if (toc[3] != format::kManifestType) return Errorf("invalid manifest type");
+  if (!positions.toc.Within(limits::kToc, limits::kToc)) return Errorf("manifest too big");
+  if (toc[0] > uint64_t{std::numeric_limits<int64_t>::max()}) return Errorf("invalid TOC offset {}", toc[0]);
+  if (const auto& split = positions.tar_split) {
+    if (!split->Within(limits::kToc, limits::kPlainTarSplit)) return Errorf("tar-split too big");
+    if (split->range.Offset < toc[0] + toc[1]) return Errorf("the tar-split does not follow the TOC");
+  }
+  return positions;
+}
+
+// The plain form of a table, which fails where it goes beyond its declared size.
+Result<std::unique_ptr<Reader>> decodeAndValidateBlob(std::string blob, uint64_t plain_size,
+                                                      const digest::Digest& expected) {
+  TRY(expected.Validate(), "invalid digest {}", Quote(expected.String()));
+  const digest::Digest found = digest::FromBytes(blob, expected.Algorithm());
+  if (found != expected) {
+    return Errorf("invalid blob checksum, expected checksum {}, got {}", expected, found);
+  }
+  auto plain = TRY(codec::Decompress(codec::Format::kZstd, std::make_unique<StringReader>(std::move(blob))));
+  auto count = [plain_size, seen = uint64_t{0}](std::string_view data) mutable -> Status {
+    seen += data.size();
+    if (seen > plain_size) return Errorf("more than the declared {} bytes", plain_size);
+    return {};
+  };
+  return std::make_unique<TeeReader>(std::move(plain), count);
+}
+
+Result<std::string> decodeToc(std::string blob, uint64_t plain_size, const digest::Digest& expected) {
+  const auto plain = TRY(decodeAndValidateBlob(std::move(blob), plain_size, expected));
+  std::string text(plain_size, '\0');
+  text.resize(TRY(ReadUpTo(*plain, text)));
+  TRY(Drain(*plain));
+  return text;
+}
+
+// The plain form is ten times as big as the compressed ones, and only passes by: from the decoder to the
+// check and, beside that, into the compression that the store keeps it in.
+Result<TarSplit> checkTarSplit(const Context& ctx, const format::TOC& toc, std::unique_ptr<Reader> plain) {
+  TarSplit result;
+  FunctionWriter keep([&](std::string_view data) -> Status {
+    result.gzip += data;
+    return std::ssize(result.gzip) <= limits::kStoreFile ? Status() : Errorf("tar-split too big");
+  });
+  const auto gzip = TRY(codec::GzipWriter(keep, 1));
+  TeeReader records(std::move(plain), [&](std::string_view data) -> Status {
+    TRY(ctx.Check());
+    return gzip->Write(data);
+  });
+  result.stream_size = TRY(ensureTOCMatchesTarSplit(toc, records), "tar-split and TOC data is inconsistent");
+  TRY(gzip->Close());
+  return result;
+}
+
+}  // namespace
+
+Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source,
+                                         const digest::Digest& toc_digest,
+                                         const std::map<std::string, std::string>& annotations) {
+  const Positions at = TRY(readPositions(annotations));
+  std::vector<ByteRange> ranges = {at.toc.range};
+  if (at.tar_split) ranges.push_back(at.tar_split->range);
+  const auto streams = TRY(source.Get(ctx, ranges));
+
+  Manifest manifest{.encoding = codec::Format::kZstd, .offset = static_cast<int64_t>(at.toc.range.Offset)};
+  std::string blob = TRY(readNextRange(*streams, at.toc.range));
+  manifest.text =
+      TRY(decodeToc(std::move(blob), at.toc.plain_size, toc_digest), "validating and decompressing TOC");
+  manifest.toc = std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text), "unmarshaling TOC"));
+
+  std::string split_blob;
+  if (at.tar_split) split_blob = TRY(readNextRange(*streams, at.tar_split->range));
+  const digest::Digest& split_digest = manifest.toc->TarSplitDigest;
+  if (split_digest.Empty()) return manifest;  // nothing vouches for it
+  if (!at.tar_split) {
+    return Errorf("TOC requires a tar-split, but the {} annotation does not describe a position",
+                  format::kTarSplitPositionKey);
+  }
+  auto plain = TRY(decodeAndValidateBlob(std::move(split_blob), at.tar_split->plain_size, split_digest),
+                   "validating and decompressing tar-split");
+  manifest.tar_split = TRY(checkTarSplit(ctx, *manifest.toc, std::move(plain)));
+  return manifest;
+}
+
+// ---- eStargz ----
+
+namespace {
+
+// An empty gzip member, whose header has the offset of the TOC in 16 hexadecimal digits.
+constexpr int64_t kEstargzFooterSize = 51;
+
+Result<int64_t> readTocOffset(const Context& ctx, RangeReader& source, int64_t footer_offset) {
+  const ByteRange range{static_cast<uint64_t>(footer_offset), kEstargzFooterSize};
+  const auto streams = TRY(source.Get(ctx, {range}));
+  const std::string footer = TRY(readNextRange(*streams, range));
+  const int64_t offset = TRY(ParseInteger<int64_t>(footer.substr(16, 16), 16), "parse ToC offset");
+  if (offset < 0 || offset >= footer_offset) return Errorf("invalid TOC offset {}", offset);
+  return offset;
+}
+
+// The TOC is the last member of the archive.
+Result<std::string> readTocMember(Reader& compressed) {
+  const auto plain = TRY(codec::Decompress(codec::Format::kGzip, Borrow(compressed)));
+  tar::ArchiveReader archive(*plain);
+  const tar::Header* const header = TRY(archive.Next());
+  if (!header) return ErrUnexpectedEnd;
+  if (header->Size < 0 || header->Size > limits::kToc) return Errorf("manifest too big");
+  return readBytes(archive, static_cast<uint64_t>(header->Size));
+}
+
+}  // namespace
+
+Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& source, int64_t blob_size,
+                                            const digest::Digest& toc_digest) {
+  if (blob_size <= kEstargzFooterSize) return Errorf("blob too small");
+  const int64_t footer_offset = blob_size - kEstargzFooterSize;
+  Manifest manifest{.encoding = codec::Format::kGzip};
+  manifest.offset = TRY(readTocOffset(ctx, source, footer_offset));
+  const int64_t length = footer_offset - manifest.offset;
+  if (length > limits::kToc) return Errorf("manifest too big");
+
+  const ByteRange range{static_cast<uint64_t>(manifest.offset), static_cast<uint64_t>(length)};
+  const auto streams = TRY(source.Get(ctx, {range}));
+  Reader* const compressed = TRY(NextRange(*streams));
+  manifest.text = TRY(readTocMember(*compressed));
+  if (digest::FromBytes(manifest.text) != toc_digest) return Errorf("invalid manifest checksum");
+  manifest.toc = std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text)));
+  return manifest;
+}
+
+}  // namespace storage::chunked::toc

@@ -1,0 +1,38 @@
+// What a forged blob can do to the readers is tried with the whole differ, in differ/differ_test.cc.
+#include "storage/chunked/toc/toc.h"
+
+#include <gmock/gmock.h>
+
+namespace storage::chunked::toc {
+namespace {
+
+TEST(Toc, IsReadInAnyLetterCaseAndAppendsEntries) {
+  const auto toc = unmarshalToc(R"({"VERSION":1,"other":[{}],"entries":null,
+      "Entries":[{"TYPE":"reg","Name":"a","xattrs":{"x":"eA=="},"xattrs":{"y":"eQ=="}}],
+      "entries":[{"type":"dir","DEVMAJOR":3,"modtime":"1970-01-01T01:00:01.5+01:00"}]})"
+                                "\n");
+  ASSERT_TRUE(toc) << toc.error().Message();
+  EXPECT_EQ(json::Encode(*toc),
+            R"({"version":1,"entries":[{"type":"reg","name":"a","xattrs":{"y":"eQ=="},"digest":")" +
+                digest::FromBytes("").String() +
+                R"("},{"type":"dir","name":"","modtime":"1970-01-01T01:00:01.5+01:00","devMajor":3}]})");
+}
+
+TEST(Toc, RefusesBadText) {
+  std::string too_many = R"({"entries":[{})";
+  for (int i = 0; i < 1'000'000; ++i) too_many += ",{}";
+  const std::pair<std::string, const char*> cases[] = {
+      {"{}{}", "unexpected data after manifest"},
+      {R"({"tarSplitDigest":"x"})", R"(invalid tarSplitDigest "x")"},
+      {R"({"entries":[{"size":"1"}]})", "size"},
+      {R"({"entries":[{"modtime":"now"}]})", "RFC 3339"},
+      {too_many + "]}", "more than 1000000 entries"},
+  };
+  for (const auto& [text, error] : cases) {
+    const auto toc = unmarshalToc(text);
+    EXPECT_THAT(toc ? "success" : toc.error().Message(), testing::HasSubstr(error));
+  }
+}
+
+}  // namespace
+}  // namespace storage::chunked::toc
