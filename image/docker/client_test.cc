@@ -181,6 +181,17 @@ TEST(RegistryClient, ReadsRanges) {
       {"too many", multipart(all + part(5, 6) + "\r\n--a:b--\r\n"), 3,
        "invalid number of chunks returned by the server"},
       {"cut off", multipart(all.substr(0, 1000)), 1, "unexpected end of data"},
+      {"short blob", {.body = blob.substr(0, 1'200'000)}, 1, "unexpected end of data"},
+      {"short part", multipart(part(0, 8) + "\r\n--a:b--\r\n"), 0, "unexpected end of data"},
+      {"long part", multipart(part(0, 2'000'000)), 0, "the server returned more than the requested range"},
+      {"other part", multipart(part(0, 9) + part(7, 500'006)), 1,
+       R"(the server returned the range "bytes 7-500006/3000000" instead of the one at 1000000)"},
+      {"endless preamble", multipart(std::string(2 << 20, '\n') + all), 0,
+       "multipart: more than 1048576 bytes before a part"},
+      {"one for three",
+       {.status = 206, .headers = {{"Content-Type", "a/b"}}, .body = blob},
+       0,
+       "invalid number of chunks returned by the server"},
       {"no type", {.status = 206, .body = all}, 0, "mime: no media type"},
       {"refused", {.status = 400}, 0, "400 Bad Request"},
       {"missing",
@@ -225,6 +236,17 @@ TEST(RegistryClient, ReadsRanges) {
     Reader* second = *(*streams)->Next();
     EXPECT_EQ(*second->Read(buffer), 3u);
     EXPECT_EQ(std::string(buffer, 3), blob.substr(15, 3));
+  }
+  {
+    // A single range that never ends is not skipped for ever.
+    fixture.server.On("GET /v2/r/blobs/*", {{.status = 206,
+                                             .headers = {{"Content-Type", "a/b"}},
+                                             .body = blob,
+                                             .cut = 2'000'000,
+                                             .then = Then::kStall}});
+    auto streams = (*source)->GetBlobAt({}, info, {{0, 10}});
+    ASSERT_TRUE((*streams)->Next());
+    EXPECT_FALSE((*streams)->Next());
   }
   for (const std::vector<ImageSourceChunk>& bad :
        {std::vector<ImageSourceChunk>{{0, ByteRange::kToEnd}, {5, 1}}, {{5, 0}}, {{UINT64_MAX - 1, 5}}})

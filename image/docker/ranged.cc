@@ -1,9 +1,11 @@
 // Reading some ranges of a blob with one request. A registry answers in one of three ways: with the whole
 // blob, out of which the ranges are cut here; with a single range; or with all of them as a multipart body.
-// What was not read of one range is skipped when the next one is asked for.
+// What was not read of one range is skipped when the next one is asked for. Whichever it is, a range has
+// exactly the bytes that were asked for, and nothing is read without a bound.
 //
 // The reader of the ranges works on each file it gets, and the transfer should not stand still meanwhile: a
 // task reads up to 1 MiB ahead.
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/regexp.h"
 #include "base/text.h"
@@ -16,21 +18,43 @@ namespace docker {
 
 namespace {
 
-// The next `length` bytes of a stream that others go on reading afterwards.
+Error wrongCount() { return Errorf("invalid number of chunks returned by the server"); }
+
+// A server may merge ranges, or leave some out; it then says so in the header of each.
+Status checkContentRange(std::string_view value, const ImageSourceChunk& wanted) {
+  if (value.empty() || ToLower(value).starts_with(fmt::format("bytes {}-", wanted.Offset))) return {};
+  return Errorf("the server returned the range {} instead of the one at {}", Quote(value), wanted.Offset);
+}
+
+// The next `length` bytes of a stream, no more and no fewer; all that it has for ByteRange::kToEnd.
 class Window : public Reader {
  public:
-  Window(Reader& reader, uint64_t length) : reader_(reader), left_(length) {}
+  enum class Behind { kAnything, kNothing };  // what the stream may hold after them
+  Window(Reader& reader, uint64_t length, Behind behind)
+      : reader_(reader), open_ended_(length == ByteRange::kToEnd), left_(length), behind_(behind) {}
+
   Result<size_t> Read(std::span<char> buffer) override {
-    if (left_ == 0) return 0;
+    if (left_ == 0) {
+      too_long_ = too_long_ || (behind_ == Behind::kNothing && TRY(reader_.Read(buffer)) > 0);
+      if (too_long_) return Errorf("the server returned more than the requested range");
+      return 0;
+    }
     if (left_ < buffer.size()) buffer = buffer.first(static_cast<size_t>(left_));
     const size_t n = TRY(reader_.Read(buffer));
-    left_ -= n;
+    if (n == 0 && !open_ended_) return ErrUnexpectedEnd;
+    left_ = n == 0 ? 0 : left_ - n;
     return n;
   }
 
+  // Whether there is no telling how much is still to come.
+  bool Unbounded() const { return open_ended_ && left_ > 0; }
+
  private:
   Reader& reader_;
+  const bool open_ended_;
   uint64_t left_;
+  const Behind behind_;
+  bool too_long_ = false;
 };
 
 // Owns the transfer and hands out one range after the other; an error stays.
@@ -48,6 +72,7 @@ class Ranges : public RangeStreams {
   Result<Reader*> Next() final {
     if (failed_) return *failed_;
     if (current_) {
+      if (current_->Unbounded()) return nullptr;  // it is the last, and need not be skipped
       if (const auto skipped = Drain(*current_); !skipped) return fail(skipped.error());
       current_.reset();
     }
@@ -58,7 +83,7 @@ class Ranges : public RangeStreams {
   }
 
  protected:
-  virtual Result<std::unique_ptr<Reader>> advance() = 0;
+  virtual Result<std::unique_ptr<Window>> advance() = 0;
   Reader& body() { return *ahead_; }
 
  private:
@@ -68,7 +93,7 @@ class Ranges : public RangeStreams {
   }
   const std::unique_ptr<Cancelable> transfer_;
   std::unique_ptr<Reader> ahead_;
-  std::unique_ptr<Reader> current_;
+  std::unique_ptr<Window> current_;
   std::optional<Error> failed_;
 };
 
@@ -80,15 +105,15 @@ class CutOut : public Ranges {
       : Ranges(std::move(transfer), std::move(body)), chunks_(std::move(chunks)) {}
 
  private:
-  Result<std::unique_ptr<Reader>> advance() override {
+  Result<std::unique_ptr<Window>> advance() override {
     if (next_ == chunks_.size()) return nullptr;
     const ImageSourceChunk& chunk = chunks_[next_++];
     if (chunk.Offset < position_)
       return Errorf("invalid chunk offset specified {} (expected >= {})", chunk.Offset, position_);
-    Window gap(body(), chunk.Offset - position_);
+    Window gap(body(), chunk.Offset - position_, Window::Behind::kAnything);
     TRY(Drain(gap));
     position_ = chunk.Length == ByteRange::kToEnd ? UINT64_MAX : chunk.Offset + chunk.Length;
-    return std::make_unique<Window>(body(), chunk.Length);
+    return std::make_unique<Window>(body(), chunk.Length, Window::Behind::kAnything);
   }
   const std::vector<ImageSourceChunk> chunks_;
   size_t next_ = 0;
@@ -98,13 +123,15 @@ class CutOut : public Ranges {
 // A single range: the body itself.
 class Single : public Ranges {
  public:
-  using Ranges::Ranges;
+  Single(std::unique_ptr<Cancelable> transfer, std::unique_ptr<Reader> body, uint64_t length)
+      : Ranges(std::move(transfer), std::move(body)), length_(length) {}
 
  private:
-  Result<std::unique_ptr<Reader>> advance() override {
+  Result<std::unique_ptr<Window>> advance() override {
     if (std::exchange(given_, true)) return nullptr;
-    return Borrow(body());
+    return std::make_unique<Window>(body(), length_, Window::Behind::kNothing);
   }
+  const uint64_t length_;
   bool given_ = false;
 };
 
@@ -112,38 +139,58 @@ class Single : public Ranges {
 class Multipart : public Ranges {
  public:
   Multipart(std::unique_ptr<Cancelable> transfer, std::unique_ptr<Reader> body, std::string boundary,
-            size_t expected)
+            std::vector<ImageSourceChunk> chunks)
       : Ranges(std::move(transfer), std::move(body)),
         boundary_("--" + boundary),
-        expected_(expected),
+        chunks_(std::move(chunks)),
         buffered_(this->body()) {}
 
  private:
-  Result<std::unique_ptr<Reader>> advance() override {
-    if (!ended_ && TRY(nextPart())) {
-      if (++parts_ > expected_) return Errorf("invalid number of chunks returned by the server");
-      return std::make_unique<Part>(*this);
-    }
-    ended_ = true;
-    if (parts_ != expected_) return Errorf("invalid number of chunks returned by the server");
-    return nullptr;
+  Result<std::unique_ptr<Window>> advance() override {
+    LimitedLines lines(buffered_);
+    ended_ = ended_ || !TRY(nextPart(lines));
+    if (ended_ != (parts_ == chunks_.size())) return wrongCount();
+    if (ended_) return nullptr;
+    const ImageSourceChunk& chunk = chunks_[parts_++];
+    TRY(readPartHeader(lines, chunk));
+    return std::make_unique<Window>(part_, chunk.Length, Window::Behind::kNothing);
   }
 
-  // Steps over the boundary and the part's header; false behind the last part.
-  Result<bool> nextPart() {
-    while (true) {
-      const std::string line = TRY(buffered_.ReadLine());
+  // What stands between two parts counts as one header.
+  class LimitedLines {
+   public:
+    explicit LimitedLines(BufferedReader& reader) : reader_(reader) {}
+    Result<std::string> Next() {
+      std::string line = TRY(reader_.ReadLine());
       if (line.empty()) return ErrUnexpectedEnd;
+      left_ -= std::ssize(line);
+      if (left_ < 0) return Errorf("multipart: more than {} bytes before a part", limits::kHttpHeader);
+      return line;
+    }
+
+   private:
+    BufferedReader& reader_;
+    int64_t left_ = limits::kHttpHeader;
+  };
+
+  // Steps over the boundary; false behind the last part.
+  Result<bool> nextPart(LimitedLines& lines) {
+    while (true) {
+      const std::string line = TRY(lines.Next());
       const std::string_view text = TrimSpace(line);
       if (text == boundary_ + "--") return false;
-      if (text == boundary_) break;
+      if (text == boundary_) return true;
       if (!text.empty() && parts_ > 0)
         return Errorf("multipart: expecting a new Part; got line {}", Quote(line));
     }
+  }
+
+  static Status readPartHeader(LimitedLines& lines, const ImageSourceChunk& wanted) {
     while (true) {
-      const std::string line = TRY(buffered_.ReadLine());
-      if (line.empty()) return ErrUnexpectedEnd;
-      if (TrimSpace(line).empty()) return true;
+      const std::string line = TRY(lines.Next());
+      if (TrimSpace(line).empty()) return {};
+      const CutResult field = Cut(line, ":");
+      if (EqualFold(field.before, "Content-Range")) TRY(checkContentRange(TrimSpace(field.after), wanted));
     }
   }
 
@@ -170,8 +217,9 @@ class Multipart : public Ranges {
   };
 
   const std::string boundary_;
-  const size_t expected_;
+  const std::vector<ImageSourceChunk> chunks_;
   BufferedReader buffered_;
+  Part part_{*this};
   size_t parts_ = 0;
   bool ended_ = false;
 };
@@ -220,12 +268,15 @@ Result<std::unique_ptr<RangeStreams>> dockerImageSource::GetBlobAt(
       return std::make_unique<CutOut>(std::move(transfer), std::move(response.body), chunks);
     case 206: {
       const mediaType type = TRY(parseRangesType(response.headers.Get("Content-Type")));
-      if (!type.type.starts_with("multipart/"))
-        return std::make_unique<Single>(std::move(transfer), std::move(response.body));
+      if (!type.type.starts_with("multipart/")) {
+        if (chunks.size() != 1) return wrongCount();
+        TRY(checkContentRange(response.headers.Get("Content-Range"), chunks[0]));
+        return std::make_unique<Single>(std::move(transfer), std::move(response.body), chunks[0].Length);
+      }
       const auto boundary = type.parameters.find("boundary");
       if (boundary == type.parameters.end()) return Errorf("could not find boundary");
       return std::make_unique<Multipart>(std::move(transfer), std::move(response.body), boundary->second,
-                                         chunks.size());
+                                         chunks);
     }
     case 400:
       return Error::Of(BadPartialRequestError{response.status_text});
