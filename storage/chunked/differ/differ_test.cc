@@ -347,6 +347,8 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
       {layer({{"d/f", "x"}, {"e/"}, {"d -> e"}}), "takes the place of another entry"},
       {layer({{"l -> ."}, {"f", "x"}, {"l/f", "y"}}), "takes the place of another entry"},
       {layer({{"d/"}, {"l -> d"}, {"h => l"}, {"h/f", "x"}}), "takes the place of another entry"},
+      {layer({{"d/f", "x"}, {"d/", "", 0755, 0, 0, {{"SCHILY.xattr.system.posix_acl_default", "late"}}}}),
+       "takes the place of another entry"},
       {layer({{"d/f", "x"}, {"d", "y"}}), "file exists"},
       {layer({{"h => f"}, {"f", "x"}}), "does not follow its target"},
       {layer({{"l -> /tmp"}, {"l/outside", "x"}}), "no such file or directory"},

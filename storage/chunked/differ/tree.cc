@@ -132,9 +132,10 @@ Status Tree::claim(const fileMetadata& entry) {
   const bool is_directory = entry.type == tar::kDirectory;
   std::pair key(place.inode, place.name);
   if (is_directory ? claimed_.contains(key) : !claimed_.insert(std::move(key)).second) return replaces(entry);
-  // What is there unclaimed is a directory or a whiteout, and both go well with a directory. Files and hard
-  // links find out when they are created.
-  if (is_directory || entry.type == tar::kRegular || entry.type == tar::kHardLink) return {};
+  // What is there unclaimed is a directory or a whiteout, and both go well with a directory, unless it hands
+  // down an access list: that would reach earlier files, too. Files and hard links find out later.
+  if (is_directory && !entry.entry->Xattrs.contains("system.posix_acl_default")) return {};
+  if (entry.type == tar::kRegular || entry.type == tar::kHardLink) return {};
   struct stat info;
   if (fstatat(place.directory, place.name.c_str(), &info, AT_SYMLINK_NOFOLLOW) == 0) return replaces(entry);
   return {};
