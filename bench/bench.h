@@ -91,7 +91,7 @@ class Registry {
   Process start(const std::string& directory) const {
     const std::string settings = directory + "/registry.yml";
     Check(AtomicWriteFile(settings,
-                          fmt::format("version: 0.1\nlog: {{level: fatal, accesslog: {{disabled: true}}}}\n"
+                          fmt::format("version: 0.1\nlog: {{level: error, accesslog: {{disabled: true}}}}\n"
                                       "storage: {{filesystem: {{rootdirectory: {}/registry}}}}\n"
                                       "http: {{addr: {}, secret: x}}\n",
                                       directory, host_),
