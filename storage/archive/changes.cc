@@ -299,6 +299,7 @@ class UpperWalk {
   Status add(Change change, const std::string& path) {
     std::vector<Change> parents;
     for (std::string parent = path::Dir(path); parent != "/"; parent = path::Dir(parent)) {
+      if (!parents_seen_.insert(parent).second) break;  // and so were those above it
       if (changed_directories_.insert(parent).second) parents.push_back({parent, ChangeType::kModify});
     }
     changes.insert(changes.end(), parents.rbegin(), parents.rend());
@@ -308,7 +309,7 @@ class UpperWalk {
 
   const WhiteoutKind whiteouts_;
   LowerLayers lower_;
-  std::unordered_set<std::string> changed_directories_;
+  std::unordered_set<std::string> changed_directories_, parents_seen_;
 };
 
 Result<std::vector<Change>> changesOf(const std::vector<std::string>& layers, const std::string& upper,
