@@ -495,7 +495,8 @@ Result<std::pair<Fd, std::string>> createTemporary(const std::string& prefix) {
 std::string temporaryPrefix(const std::string& directory, std::string_view prefix) {
   const char* variable = std::getenv("TMPDIR");
   const std::string fallback = variable && *variable ? variable : "/tmp";
-  return path::Join(directory.empty() ? fallback : directory, prefix);
+  const std::string joined = path::Join(directory.empty() ? fallback : directory, prefix);
+  return prefix.empty() ? joined + "/" : joined;
 }
 
 }  // namespace

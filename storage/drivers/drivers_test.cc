@@ -25,7 +25,38 @@ struct Row {
 
 void PrintTo(const Row& row, std::ostream* out) { *out << row.name; }
 
+// A mount program must give a FUSE mount, and understands the whiteouts of archives. This one copies the
+// lower layers, with the kernel's whiteouts, for an overlay of the kernel's, and shows that through bindfs.
+constexpr char kMountProgram[] = R"script(#!/bin/bash -e
+work=$(mktemp -d -p "${0%/*}") lowers=
+for lower in $(grep -oP 'lowerdir=\K[^,]*' <<< "$2" | tr : ' '); do
+  copy=$(mktemp -d -p "$work") lowers=$lowers:$copy
+  cp -a "$lower/." "$copy"
+  for marker in $(find "$copy" -name '.wh.*'); do
+    time=$(stat -c %y "${marker%/*}")
+    rm "$marker"
+    case $marker in
+      *.opq) setfattr -n trusted.overlay.opaque -v y "${marker%/*}" ;;
+      *) mknod "${marker/.wh./}" c 0 0 ;;
+    esac
+    touch -d "$time" "${marker%/*}"
+  done
+done
+mount -t overlay -o "lowerdir=${lowers#:}$(grep -oP ',.*' <<< "$2" || true)" overlay "$work"
+bindfs -o attr_timeout=0 "$work" "$3"
+)script";
+
+std::shared_ptr<void> withMountProgram(const Scratch& scratch, Options& options) {
+  scratch.Run("mkdir program; mount -t tmpfs program program");
+  options.DriverOptions = {"mount_program=" + scratch.Write("program/mount", kMountProgram)};
+  scratch.Run("chmod +x program/mount");
+  return nullptr;
+}
+
 const Row kRows[] = {
+    {"Overlay", "overlay", Isolation::kRoot},
+    {"OverlayInUserNamespace", "overlay", Isolation::kUserNamespace},
+    {"OverlayByMountProgram", "overlay", Isolation::kRoot, withMountProgram},
     {"Vfs", "vfs", Isolation::kRoot},
     {"VfsInUserNamespace", "vfs", Isolation::kUserNamespace},
 };

@@ -1,9 +1,11 @@
 #include "storage/drivers/overlay/staging.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
+#include <functional>
 
 #include "base/file.h"
 #include "base/log.h"
@@ -16,6 +18,14 @@ namespace storage::drivers::overlay {
 namespace {
 
 std::string lockOf(const std::string& directory) { return path::Join(directory, "staging.lock"); }
+
+// Network file systems keep a file that is still open, such as the lock's, in its directory under another
+// name.
+Status removeAndUnlock(const std::string& directory, const std::function<void()>& unlock) {
+  const Status removed = RemoveAll(directory);
+  unlock();
+  return removed || rmdir(directory.c_str()) == 0 ? Status() : removed;
+}
 
 // The old entry ends up at `aside`.
 Status replaceInTwoSteps(const std::string& target, const std::string& entry, const std::string& aside) {
@@ -58,8 +68,11 @@ Result<lockfile::Held> Staging::Take(const std::string& target) {
 }
 
 Status Staging::Discard(const std::string& target) {
-  const lockfile::Held held = TRY(Take(target));
-  return RemoveAll(path::Dir(target));
+  lockfile::Held held = TRY(Take(target));
+  const Status removed = removeAndUnlock(path::Dir(target), [&held] { held = {}; });
+  // Somebody who is pruning has made a new lock file meanwhile, and will remove the rest.
+  if (!removed && removed.error().Errno() == ENOTEMPTY && !Lexists(target)) return {};
+  return removed;
 }
 
 bool Staging::pruneStagingDirectories() {
@@ -75,8 +88,7 @@ bool Staging::pruneStagingDirectories() {
       in_use = true;
       continue;
     }
-    (void)RemoveAll(directory);  // the next pruning tries again
-    (*lock)->Unlock();
+    (void)removeAndUnlock(directory, [&lock] { (*lock)->Unlock(); });  // the next pruning tries again
   }
   return in_use;
 }

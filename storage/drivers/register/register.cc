@@ -2,14 +2,18 @@
 
 #include "storage/drivers/chown.h"
 #include "storage/drivers/driver.h"
+#include "storage/drivers/overlay/overlay.h"
 #include "storage/drivers/vfs/vfs.h"
 
 namespace storage::drivers {
 
 void RegisterAll() {
+  MustRegister("overlay", overlay::Init);
+  MustRegister("overlay2", overlay::Init);
   MustRegister("vfs", vfs::Init);
 
   RegisterChownEntry();
+  overlay::RegisterMountEntry();
 }
 
 }  // namespace storage::drivers
