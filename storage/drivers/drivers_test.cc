@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "storage/drivers/driver_testing.h"
+#include "storage/drivers/hosts_testing.h"
 #include "storage/drivers/naive.h"
 #include "storage/isolation_testing.h"
 #include "storage/mount/mount.h"
@@ -59,6 +60,12 @@ const Row kRows[] = {
     {"OverlayByMountProgram", "overlay", Isolation::kRoot, withMountProgram},
     {"Vfs", "vfs", Isolation::kRoot},
     {"VfsInUserNamespace", "vfs", Isolation::kUserNamespace},
+    {"Zfs", "zfs", Isolation::kRoot,
+     [](const Scratch&, Options& options) {
+       options.DriverOptions = {"zfs.fsname=tank"};
+       return std::make_shared<ZfsHost>();
+     }},
+    {"Aufs", "aufs", Isolation::kRoot, [](const Scratch&, Options&) { return std::make_shared<AufsHost>(); }},
 };
 
 class EveryDriver : public testing::TestWithParam<Row> {
