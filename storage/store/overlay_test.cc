@@ -1,0 +1,241 @@
+// The store on the kernel's overlay: real mounts, staged layers, and damage that Check must find.
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "storage/drivers/driver_testing.h"
+#include "storage/isolation_testing.h"
+#include "tests/support/store.h"
+
+namespace storage {
+namespace {
+
+using archive::Archive;
+using drivers::Failure;
+using drivers::Must;
+using testing::HasSubstr;
+
+// "layers: a b; images: x", with those kinds that have findings.
+std::string summary(const CheckReport& report) {
+  std::vector<std::string> parts;
+  for (const auto& [kind, findings] : {std::pair("layers:", report.Layers),
+                                       {"images:", report.Images},
+                                       {"containers:", report.Containers}}) {
+    if (!findings.empty()) parts.push_back(kind);
+    for (const auto& [id, faults] : findings) parts.back() += " " + id;
+  }
+  return Join(parts, "; ");
+}
+
+std::string messages(const CheckReport& report) {
+  std::string text;
+  for (const auto* findings : {&report.Layers, &report.Images, &report.Containers}) {
+    for (const auto& [id, faults] : *findings) {
+      for (const Error& fault : faults) text += fault.Message() + "\n";
+    }
+  }
+  return text;
+}
+
+std::string mountsBelow(const Scratch& scratch) {
+  return scratch.Run("cut -d ' ' -f 5 /proc/self/mountinfo | grep -F \"$PWD/\" || true");
+}
+
+// The images "one" and "two" on the layer "base", whose streams leave unsaid what they may.
+void fill(const ScratchStore& store) {
+  store.Put(
+      "base", "",
+      Archive({{"etc/"}, {"etc/gone"}, {"/implied/f", "x", 0600}, {"link -> etc"}, {"dir/"}, {"dir/old"}}));
+  store.Put(
+      "upper", "base",
+      Archive({{"etc/.wh.gone"}, {"dir/.wh..wh..opq", "", 0600}, {"file", "content"}, {"hard => file"}}));
+  store.Put("other", "base", Archive({{"other"}}));
+  StringReader item("item");
+  Must(store->SetLayerBigData("upper", "item", item));
+  Must(store->CreateImage("one", {}, "upper", "", {.BigData = {{"item", "item"}}}));
+  Must(store->CreateImage("two", {}, "other", ""));
+}
+
+TEST(StoreOnOverlay, CheckFindsDamageAndRepairRemovesIt) {
+  ISOLATE(Isolation::kRoot);
+  struct Case {
+    const char* damage;  // a script in the graph root
+    const char* found;
+    const char* message;
+    const char* option = nullptr;
+  };
+  const char* const kUpper = "layers: upper; images: one; containers: box";
+  const Case cases[] = {
+      {"true", "", ""},
+      {"true", "", "", "overlay.force_mask=700"},
+      {"echo changed > overlay/upper/diff/file", kUpper, "layer upper: "},
+      {"touch overlay/upper/diff/new", kUpper, "layer upper: +/new, layer content modified"},
+      {"sed -i 's/\"diff-size\":3584/\"diff-size\":7/' overlay-layers/layers.json", kUpper,
+       "layer upper: read 3584 bytes instead of 7 bytes: layer content incorrect size"},
+      {"cp overlay-layers/{other,upper}.tar-split.gz", kUpper, "layer upper: layer content incorrect digest"},
+      {"rm overlay-layers/upper/item", kUpper, "layer upper: data item \"item\": layer data item is missing"},
+      {"echo > overlay-images/one/item", "images: one; containers: box",
+       "image data item has incorrect size"},
+      {"rm overlay-containers/box/item", "containers: box", "container data item is missing"},
+      {"sed -i 's/\"id\":\"upper\",\"parent\":\"base\"/\"id\":\"upper\",\"parent\":\"lost\"/' "
+       "overlay-layers/layers.json",
+       kUpper, "image one: layer lost: image layer is missing"},
+      {"sed -i 's/\"image\":\"one\"/\"image\":\"lost\"/' overlay-containers/containers.json; echo > "
+       "overlay-containers/containers.lock",
+       "containers: box", "image lost: image missing"},
+      {"mkdir -p overlay/stray/diff", "layers: stray", "layer stray: layer in lower level storage driver"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.damage);
+    StoreOptions options{.GraphDriverName = "overlay"};
+    if (c.option) options.GraphDriverOptions = {c.option};
+    const ScratchStore store(options);
+    fill(store);
+    // The driver makes no writable layers under a mask.
+    if (!c.option) Must(store->CreateContainer("box", {}, "one", "", "", {.BigData = {{"item", "item"}}}));
+    store.scratch.Run(std::string("cd graph;") + c.damage);
+    Must(store->Shutdown(false));  // so that the layers are read again
+
+    const CheckReport report = Must(store->Check({.LayerContents = true}));
+    EXPECT_EQ(summary(report), c.found) << messages(report);
+    EXPECT_THAT(messages(report), HasSubstr(c.message));
+    for (const Error& failure : store->Repair(report)) ADD_FAILURE() << failure.Message();
+    EXPECT_EQ(messages(Must(store->Check({.LayerContents = true}))), "");
+    EXPECT_EQ(store.Export(Must(store->Image("two")).TopLayer), Archive({{"other"}}));
+  }
+}
+
+TEST(StoreOnOverlay, RepairRemovesChildrenFirstAndSparesWhatHasComeIntoUse) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore store({.GraphDriverName = "overlay"});
+  store.Put("a", "", Archive({{"a"}}));
+  store.Put("b", "a", Archive({{"b"}}));
+  store.scratch.Run("mkdir -p graph/overlay/late/diff");
+  EXPECT_EQ(summary(Must(store->Check())), "layers: late");
+  const CheckReport report = Must(store->Check({.LayerUnreferencedMaximumAge = std::chrono::seconds(0)}));
+  EXPECT_EQ(summary(report), "layers: a b late");
+
+  store.scratch.Run("rm -r graph/overlay/late");
+  store.Put("late", "", Archive({{"f", "content"}}));
+  EXPECT_TRUE(store->Repair(report).empty());
+  EXPECT_EQ(Must(store->Layers()).size(), 1u);
+  EXPECT_EQ(store.Export("late"), Archive({{"f", "content"}}));
+}
+
+TEST(StoreOnOverlay, TheLifeOfAContainer) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore store({.GraphDriverName = "overlay"});
+  store.scratch.Run(
+      "echo vantor:100000:65536 > ids; mount --bind ids /etc/subuid; mount --bind ids /etc/subgid");
+  fill(store);
+  ContainerOptions options;
+  options.AutoUserNs = true;
+  const Container container = Must(store->CreateContainer("box", {}, "one", "own", "", options));
+  EXPECT_EQ(container.UIDMap, (idtools::IDMapList{{0, 100000, 1024}}));
+
+  const std::string root = Must(store->Mount("box", ""));
+  EXPECT_THAT(mountsBelow(store.scratch), HasSubstr(root));
+  EXPECT_EQ(store.scratch.Run("cd " + root + "; stat -c %u file; echo written > new"), "100000\n");
+  const std::vector<archive::Change> changes = Must(store->Changes("", "own"));
+  ASSERT_EQ(changes.size(), 1u);
+  EXPECT_EQ(changes[0].Path, "/new");
+  EXPECT_EQ(store.scratch.Run("tar -xO", store.Export("own")), "written\n");
+  EXPECT_EQ(messages(Must(store->Check({.LayerContents = true}))), "");
+
+  store.scratch.Run("echo changed > graph/overlay/upper/diff/file");
+  const CheckReport report = Must(store->Check({.LayerContents = true}));
+  EXPECT_EQ(summary(report), "layers: upper; images: one; containers: box");
+  EXPECT_EQ(store->Repair(report, {.RemoveContainers = false}).size(), 2u);
+  EXPECT_TRUE(store->Repair(report).empty());
+  EXPECT_FALSE(store->Exists("box") || store->Exists("one") || store->Exists("upper"));
+
+  const std::string other = Must(store->MountImage("two", {}, ""));
+  EXPECT_EQ(store.scratch.Run("cd " + other + "; ! touch new; ls etc/gone other"), "etc/gone\nother\n");
+  for (const bool force : {false, true}) {
+    const auto refused = store->Shutdown(force);
+    ASSERT_EQ(Failure(refused), "a layer is mounted: layer is in use by a container");
+    EXPECT_EQ(*ValueOf<Store::NameList>(refused.error()), Store::NameList{"other"});
+  }
+  Must(store->Shutdown(false));
+  EXPECT_EQ(mountsBelow(store.scratch), "");
+}
+
+TEST(StoreOnOverlay, KeepsItsHomeUnderEitherName) {
+  ISOLATE(Isolation::kRoot);
+  const std::string tar = Archive({{"f", "content"}});
+  for (const char* first : {"overlay", "overlay2"}) {
+    const Scratch scratch;
+    for (const char* name : {first, "overlay", "overlay2", ""}) {
+      SCOPED_TRACE(fmt::format("{}, then {}", first, name));
+      const ScratchStore store({.GraphRoot = scratch.Path(), .GraphDriverName = name});
+      if (!store->Exists("base")) store.Put("base", "", tar);
+      Must(store->Shutdown(false));
+      EXPECT_EQ(store.Export("base"), tar);
+      EXPECT_EQ(scratch.Run("ls | grep -x 'overlay2\\?'"), std::string(first) + "\n");
+    }
+  }
+}
+
+// Writes one file, and uses the store meanwhile, as partial retrieval does.
+class FileDiffer : public drivers::Differ {
+ public:
+  FileDiffer(Store& store, std::string content) : store_(store), content_(std::move(content)) {}
+  Result<drivers::DriverWithDifferOutput> ApplyDiff(const std::string& destination,
+                                                    const archive::TarOptions&,
+                                                    const drivers::DifferOptions&) override {
+    TRY(store_.DifferTarget("base"));
+    TRY(AtomicWriteFile(destination + "/file", content_, 0644));
+    return drivers::DriverWithDifferOutput{.TOCDigest = digest::FromBytes(content_)};
+  }
+
+ private:
+  Store& store_;
+  const std::string content_;
+};
+
+TEST(StoreOnOverlay, StagedLayers) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore store({.GraphDriverName = "overlay"});
+  store.Put("base", "", Archive({{"a"}}));
+  const auto stage = [&](const char* content) {
+    FileDiffer differ(*store, content);
+    return Must(store->ApplyDiffWithDiffer("", {}, differ));
+  };
+  const auto content = [&] { return Must(ReadFile(Must(store->DifferTarget("new")) + "/file", 100)); };
+  const auto first = stage("first"), second = stage("second"), unused = stage("unused");
+  EXPECT_EQ(Must(store->Layers()).size(), 1u);
+
+  ApplyStagedLayerOptions options{
+      .ID = "new", .ParentLayer = "base", .DiffOutput = &first, .KeepExisting = true};
+  options.DiffOptions.Flags["flag"] = "value";
+  EXPECT_EQ(Must(store->ApplyStagedLayer(options)).Flags.at("flag"), json::Value("value"));
+  EXPECT_EQ(Must(store->LayersByTOCDigest(first.TOCDigest)).at(0).Parent, "base");
+  options.DiffOutput = &second;
+  EXPECT_TRUE(store->ApplyStagedLayer(options).error().Is(ErrIDInUse));
+  EXPECT_EQ(content(), "first");
+  options.KeepExisting = false;
+  Must(store->ApplyStagedLayer(options));
+  EXPECT_EQ(content(), "second");
+  Must(store->CleanupStagedLayer(unused));
+  EXPECT_FALSE(Exists(unused.Target));
+}
+
+TEST(StoreOnOverlay, AdoptsALayerThatAnotherProgramServes) {
+  ISOLATE(Isolation::kRoot);
+  const Scratch served;
+  const digest::Digest toc = digest::FromBytes("toc");
+  served.Run(fmt::format("mkdir -p {0}/diff; cd {0}; touch blob diff/f", toc));
+  served.Write(toc.String() + "/info", json::Encode(Layer{.CompressedSize = 7, .TOCDigest = toc}));
+  const ScratchStore store({.GraphDriverName = "overlay",
+                            .GraphDriverOptions = {"overlay.additionallayerstore=" + served.Path()}});
+  store.Put("base", "", Archive({{"a"}}));
+
+  EXPECT_TRUE(store->LookupAdditionalLayer(digest::FromBytes(""), "").error().Is(ErrLayerNotKnown));
+  const auto layer = Must(store->LookupAdditionalLayer(toc, ""));
+  EXPECT_EQ(layer->CompressedSize(), 7);
+  EXPECT_TRUE(layer->PutAs("new", "none", {}).error().Is(ErrLayerNotKnown));
+  EXPECT_EQ(Must(layer->PutAs("new", "base", {})).TOCDigest, toc);
+  EXPECT_EQ(served.Run("ls " + Must(store->Mount("new", ""))), "a\nf\n");
+}
+
+}  // namespace
+}  // namespace storage
