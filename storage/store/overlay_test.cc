@@ -234,7 +234,8 @@ TEST(StoreOnOverlay, AdoptsALayerThatAnotherProgramServes) {
   EXPECT_EQ(layer->CompressedSize(), 7);
   EXPECT_TRUE(layer->PutAs("new", "none", {}).error().Is(ErrLayerNotKnown));
   EXPECT_EQ(Must(layer->PutAs("new", "base", {})).TOCDigest, toc);
-  EXPECT_EQ(served.Run("ls " + Must(store->Mount("new", ""))), "a\nf\n");
+  Must(store->CreateImage("image", {}, "new", ""));
+  EXPECT_EQ(served.Run("ls " + Must(store->MountImage("image", {}, ""))), "a\nf\n");
 }
 
 }  // namespace
