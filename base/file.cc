@@ -228,7 +228,13 @@ Result<std::unique_ptr<FileWriter>> CreateFile(const std::string& path, mode_t m
 
 Result<std::string> ReadFile(const std::string& path, int64_t limit) {
   const auto file = TRY(OpenFile(path));
-  return ReadAtMost(*file, limit);
+  // Memory is taken once where the size is known. It is only a hint: the file may grow, or be a pipe.
+  const int64_t size = file->Size().value_or(0);
+  if (size <= 0 || size > limit) return ReadAtMost(*file, limit);
+  std::string text(static_cast<size_t>(size) + 1, '\0');
+  text.resize(TRY(ReadUpTo(*file, text)));
+  if (std::ssize(text) <= size) return text;
+  return ReadAtMost(*Prepend(std::move(text), Borrow(*file)), limit);
 }
 
 // ---- Existence and directories ----

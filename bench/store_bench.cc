@@ -27,21 +27,28 @@ std::shared_ptr<storage::Store> open(const std::string& root, const std::string&
 }
 
 void oneLargeLayer(const std::string& driver) {
-  bench::MakeTree("tree", 354'000'000);
   bench::Shell(
-      "tar -c -C tree . > layer.tar; mkdir copy; echo $(find tree -type f | wc -l) files, $(du -h "
-      "layer.tar)");
+      "mkdir tree copy; find /usr -type f -readable -size -40k -printf '%P\\n' | LC_ALL=C sort | sed -n "
+      "1,60000p | "
+      "tar -c -C /usr --verbatim-files-from -T - | tar -x -C tree; tar -c -C tree . > layer.tar; "
+      "echo $(find tree -type f | wc -l) files, $(du -h layer.tar); sha256sum layer.tar > sum");
+  storage::LayerOptions known;  // as after a download
+  known.OriginalDigest = digest::FromEncoded(digest::kSha256, Check(ReadFile("sum", 100)).substr(0, 64));
+  known.UncompressedDigest = known.OriginalDigest;
 
   const auto put = [&] {
     const auto store = open("large", driver);
     const auto stream = Check(OpenFile("layer.tar"));
-    Check(store->PutLayer("layer", "", {}, "", false, {}, stream.get()));
+    Check(store->PutLayer("layer", "", {}, "", false, known, stream.get()));
     Check(store->CreateImage("image", {}, "layer", ""));
   };
-  Compare("PutLayer", put, "tar -x", Command("tar -x -C copy -f layer.tar"));
+  Compare("PutLayer", put, "tar -xpf", Command("tar -C copy -xpf layer.tar"));
 
-  const auto diff = [&] { Check(Drain(*Check(open("large", driver)->Diff("", "layer")))); };
-  Compare("Diff", diff, "tar -c", Command("tar -c -C copy . | cat > /dev/null"));
+  const auto diff = [&] {
+    const auto stream = Check(open("large", driver)->Diff("", "layer"));
+    Check(Copy(*Check(CreateFile("ours.tar")), *stream));
+  };
+  Compare("Diff", diff, "tar -cf", Command("tar -C copy -cf theirs.tar ."));
 
   const auto check = [&] {
     if (!Check(open("large", driver)->Check()).Layers.empty())

@@ -1,5 +1,7 @@
 #include "storage/records/record_store.h"
 
+#include <deque>
+
 #include "base/limits.h"
 #include "base/path.h"
 #include "storage/stringid/stringid.h"
@@ -19,11 +21,12 @@ Result<Time> modificationTime(const std::string& file) {
   return info.error();
 }
 
-// A null element reads as a record without an ID, and is refused as such.
+// A null element reads as a record without an ID, and is refused as such. Not a vector: thousands of large
+// records would be moved again and again, each time to new memory.
 template <class Record>
-Result<std::vector<Record>> decodeRecords(std::string_view text) {
-  if (text.empty()) return std::vector<Record>();
-  auto records = TRY(json::Decode<std::vector<Record>>(text));
+Result<std::deque<Record>> decodeRecords(std::string_view text) {
+  if (text.empty()) return std::deque<Record>();
+  auto records = TRY(json::Decode<std::deque<Record>>(text));
   for (const Record& record : records) TRY(CheckID(record.ID));
   return records;
 }
@@ -79,9 +82,10 @@ Status RecordStore<Record>::readFile(size_t file, Records& into) const {
   if (!text && text.error().Errno() != 0) return text.error();
   auto decoded = text ? decodeRecords<Record>(*text) : text.error();
 
-  for (Record& read : TRY(std::move(decoded), "loading {}", Quote(path))) {
-    if (into.byid.contains(read.ID)) continue;
-    Record& record = *into.list.emplace_back(std::make_unique<Record>(std::move(read)));
+  std::deque<Record> read = TRY(std::move(decoded), "loading {}", Quote(path));
+  for (; !read.empty(); read.pop_front()) {
+    if (into.byid.contains(read.front().ID)) continue;
+    Record& record = *into.list.emplace_back(std::make_unique<Record>(std::move(read.front())));
     if constexpr (requires { record.volatileStore; })
       record.volatileStore = locationOfFile(file) == kVolatile;
     into.byid[record.ID] = &record;
