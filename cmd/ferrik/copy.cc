@@ -55,6 +55,7 @@ Status writeInPlace(const std::string& path, std::string_view text) {
 Status copyOptions::run(const commandline::Arguments& arguments, Writer& out) const {
   if (arguments.size() != 2) return commandline::ShowUsage(Errorf("Exactly two arguments expected"));
   deprecatedTLSVerify.warnIfUsed({"--src-tls-verify", "--dest-tls-verify"});
+  TRY(reexecIfNecessaryForImages(arguments));
   const auto policy = TRY(global.getPolicyContext(), "Error loading trust policy");
   const Status result = copyImage(*policy, arguments, out);
   return noteCloseFailure(result, "tearing down policy context", policy->Destroy());

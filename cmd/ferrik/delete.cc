@@ -11,6 +11,7 @@ struct deleteOptions : oneImageOptions {
   using oneImageOptions::oneImageOptions;
   Status run(const commandline::Arguments& arguments) const {
     if (arguments.size() != 1) return Errorf("Usage: delete imageReference");
+    TRY(reexecIfNecessaryForImages(arguments));
     const auto reference =
         TRY(alltransports::ParseImageName(arguments[0]), "Invalid source name {}", arguments[0]);
     const SystemContext sys = TRY(image.newSystemContext());

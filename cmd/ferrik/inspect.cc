@@ -108,9 +108,10 @@ struct inspectOptions : oneImageOptions {
 };
 
 Status inspectOptions::run(const commandline::Arguments& arguments, Writer& out) const {
-  const Context ctx = global.commandTimeoutContext();
   if (arguments.size() != 1) return Errorf("Exactly one argument expected");
   if (raw && !format.empty()) return Errorf("raw output does not support format option");
+  TRY(reexecIfNecessaryForImages(arguments));
+  const Context ctx = global.commandTimeoutContext();
   const SystemContext sys = TRY(image.newSystemContext());
   const auto source = TRY(retry::Fetch(
                               ctx, [&] { return parseImageSource(ctx, image, arguments[0]); }, retryOpts),

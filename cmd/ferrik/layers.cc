@@ -32,6 +32,7 @@ struct layersOptions : oneImageOptions {
 Status layersOptions::run(const commandline::Arguments& arguments) const {
   fmt::print(stderr, "DEPRECATED: ferrik layers is deprecated in favor of ferrik copy\n");
   if (arguments.empty()) return Errorf("Usage: layers imageReference [layer...]");
+  TRY(reexecIfNecessaryForImages({arguments[0]}));
   const Context ctx = global.commandTimeoutContext();
   const SystemContext sys = TRY(image.newSystemContext());
   auto source = TRY(retry::Fetch(

@@ -1,5 +1,6 @@
 #include "cmd/ferrik/options.h"
 
+#include <linux/capability.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -10,7 +11,9 @@
 #include "common/password/password.h"
 #include "image/alltransports/alltransports.h"
 #include "image/docker/errors.h"
+#include "image/localstore/localstore.h"
 #include "image/oci/layout/layout.h"
+#include "storage/unshare/unshare.h"
 
 namespace ferrik {
 
@@ -246,7 +249,28 @@ Result<Secret> promptForPassphrase(const std::string& keyFile, int input, Writer
 
 bool isNotFoundImageError(const Error& error) {
   const auto code = docker::RegistryErrorCodeOf(error);
-  return (code && code->wire == "MANIFEST_UNKNOWN") || error.As<oci::layout::ImageNotFoundError>();
+  return (code && code->wire == "MANIFEST_UNKNOWN") || error.As<oci::layout::ImageNotFoundError>() || error.Is(localstore::ErrImageNotInStore);
+}
+
+namespace {
+
+Status maybeReexec() {
+  for (const int needed : {CAP_CHOWN, CAP_DAC_OVERRIDE, CAP_FOWNER, CAP_FSETID, CAP_MKNOD, CAP_SETFCAP}) {
+    if (TRY(storage::unshare::HasCapability(needed), "error loading the current capabilities sets")) continue;
+    storage::unshare::MaybeReexecUsingUserNamespace(true);
+    break;
+  }
+  return {};
+}
+
+}  // namespace
+
+Status reexecIfNecessaryForImages(const std::vector<std::string>& names) {
+  for (const std::string& name : names) {
+    const ImageTransport* transport = alltransports::TransportFromImageName(name);
+    if (transport && transport->Name() == localstore::kTransportName) return maybeReexec();
+  }
+  return {};
 }
 
 Status noteCloseFailure(Status result, std::string_view description, const Status& closed) {

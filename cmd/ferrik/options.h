@@ -127,6 +127,11 @@ Result<Secret> promptForPassphrase(const std::string& keyFile, int input, Writer
 // The image does not exist: the program ends with status 2.
 bool isNotFoundImageError(const Error& error);
 
+// The local store holds files of many owners. If a name is one of its images and the process may not make
+// such files, runs the whole command again in a user namespace and exits with its status. To be called
+// before any name is parsed, which opens the store, and before commandTimeoutContext, which starts a thread.
+Status reexecIfNecessaryForImages(const std::vector<std::string>& names);
+
 // Folds a failure to close something into the result of the command.
 Status noteCloseFailure(Status result, std::string_view description, const Status& closed);
 

@@ -1,5 +1,6 @@
 #include "common/retry/retry.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/http/http.h"
@@ -54,12 +55,9 @@ bool IsErrorRetryable(const Error& error) {
   if (error.Is(ErrCanceled) || error.Is(ErrDeadlineExceeded)) return false;
   if (const auto* registry = own<docker::RegistryError>(error)) return retryableCode(registry->code);
   if (const auto* code = own<docker::RegistryErrorCode>(error)) return retryableCode(*code);
-  if (const auto* list = own<docker::RegistryErrorList>(error)) {
-    for (const Error& member : list->errors) {
-      if (!IsErrorRetryable(member)) return false;
-    }
-    return true;
-  }
+  if (const auto* list = own<docker::RegistryErrorList>(error))
+    return std::ranges::all_of(list->errors, IsErrorRetryable);
+  if (const auto* list = own<ErrorList>(error)) return std::ranges::all_of(list->errors, IsErrorRetryable);
   if (const auto* system = own<SystemError>(error)) return retryableErrno(system->number);
   if (endedEarly(error)) return true;
   return error.Causes().size() == 1 && IsErrorRetryable(error.Causes()[0]);

@@ -38,6 +38,8 @@ TEST(Retry, KnowsWhatIsWorthAnotherTry) {
       {"missing", missing, false},
       {"text only", Errorf("connection reset: {}", reset), false},
       {"two causes", Errorf("{} and {}", Wrap(reset), Wrap(reset)), false},
+      {"store's list", ListErrors({reset, reset}).error(), true},
+      {"store's mixed list", ListErrors({reset, missing}).error(), false},
       {"canceled", Errorf("x: {}", Wrap(ErrCanceled)), false},
       {"too slow", ErrDeadlineExceeded, false},
       {"unknown manifest", Errorf("x: {}", Wrap(registryError("MANIFEST_UNKNOWN"))), false},

@@ -6,6 +6,7 @@
 #include "image/docker/daemon/daemon.h"
 #include "image/docker/docker.h"
 #include "image/kelvra/kelvra.h"
+#include "image/localstore/localstore.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
 #include "image/sif/sif.h"
@@ -16,10 +17,11 @@ namespace alltransports {
 
 void Register() {
   static const std::unique_ptr<ImageTransport> ostree = transports::NewStubTransport("ostree");
+  const ImageTransport* store = &localstore::Transport();
   for (const ImageTransport* transport :
        {&docker::Transport(), &directory::Transport(), &oci::layout::Transport(), &oci::archive::Transport(),
         &docker::archive::Transport(), &docker::daemon::Transport(), &tarball::Transport(), &sif::Transport(),
-        &kelvra::Transport(), static_cast<const ImageTransport*>(ostree.get())}) {
+        &kelvra::Transport(), store, static_cast<const ImageTransport*>(ostree.get())}) {
     transports::Register(*transport);
   }
 }
