@@ -249,7 +249,8 @@ Result<Secret> promptForPassphrase(const std::string& keyFile, int input, Writer
 
 bool isNotFoundImageError(const Error& error) {
   const auto code = docker::RegistryErrorCodeOf(error);
-  return (code && code->wire == "MANIFEST_UNKNOWN") || error.As<oci::layout::ImageNotFoundError>() || error.Is(localstore::ErrImageNotInStore);
+  return (code && code->wire == "MANIFEST_UNKNOWN") || error.As<oci::layout::ImageNotFoundError>() ||
+         error.Is(localstore::ErrImageNotInStore);
 }
 
 namespace {
