@@ -136,8 +136,10 @@ Status LayerStore::checkUnused(const std::string& id, const records::NameList& n
 // Deletes a layer whose creation failed.
 Status LayerStore::abandon(Layer& layer) {
   markStale();
-  // With the mark in memory no save comes first, for which a full disk would have no room.
-  layer.Flags[kIncompleteFlag] = true;
+  if (!IsIncomplete(layer)) {
+    layer.Flags[kIncompleteFlag] = true;
+    (void)saveFor(layer);  // a full disk has no room for this before the layer is gone
+  }
   return Delete(layer.ID);
 }
 

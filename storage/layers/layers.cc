@@ -129,6 +129,7 @@ Status LayerStore::save(records::Locations locations) {
     return mounts.error();
   }
   TRY(saveRecords(locations));
+  TRY(reloadMountsIfChanged());
   return saveMounts();
 }
 

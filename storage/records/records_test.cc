@@ -240,6 +240,14 @@ TEST(Repairs, AReaderGivesUp) {
   }
 }
 
+TEST(ImageRecords, AFileThatIsTooLargeIsNamed) {
+  const Scratch scratch;
+  scratch.Run("truncate -s 257M images.json");
+  EXPECT_THAT(
+      images::newImageStore(scratch.Path()).error().Message(),
+      StartsWith("loading " + Quote(scratch.Path("images.json")) + ": exceeded maximum allowed size"));
+}
+
 TEST(ImageRecords, ManifestsGiveDigestsAndNamesAHistory) {
   const Scratch scratch;
   const auto store = images::newImageStore(scratch.Path()).value();

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/text.h"
+#include "storage/archive/tree_testing.h"
 #include "tests/support/scratch.h"
 
 namespace storage::tarsplit {
@@ -97,6 +98,32 @@ TEST(TarSplit, RefusesRepeatedPathsAndDamage) {
                             "\n"
                             R"({"type":1,"name":"./a","payload":null,"position":1})";
   EXPECT_TRUE(Assembled(twice, "/").error().Is(ErrDuplicatePath));
+}
+
+// Enough files for many runs, which other threads put together ahead of the reader.
+TEST(TarSplit, ThreadsKeepTheOrderOfBytesAndErrors) {
+  std::vector<archive::Member> members;
+  for (int i = 0; i < 3000; ++i)
+    members.push_back({std::to_string(i), std::string(i == 999 ? 3 << 20 : i, 'a' + i % 26)});
+  const std::string archive = archive::Archive(members), records = RecordOf(archive).value();
+  const FileGetter get = [&](const std::string& name) -> Result<std::unique_ptr<Reader>> {
+    return std::make_unique<StringReader>(members.at(std::stoul(name)).content);
+  };
+  const auto assembled = [&](const std::string& text) {
+    StringWriter out;
+    const auto copied = Copy(out, *Assemble(std::make_unique<StringReader>(text), get));
+    return std::pair(out.text, copied ? "" : copied.error().Message());
+  };
+  EXPECT_TRUE(assembled(records) == std::pair(archive, std::string()));
+  // Sizes are hints: what counts is the checksum.
+  EXPECT_TRUE(assembled(ReplaceAll(records, "\"size\":3145728", "\"size\":1")).first == archive);
+  Assemble(std::make_unique<StringReader>(records), get).reset();
+
+  members[2000].content += "!";
+  members[2500].content += "!";
+  const auto [bytes, failure] = assembled(records + "{");
+  EXPECT_EQ(failure, "file integrity checksum failed for \"2000\"");
+  EXPECT_TRUE(bytes.ends_with('!') && archive.starts_with(bytes.substr(0, bytes.size() - 1)));
 }
 
 }  // namespace
