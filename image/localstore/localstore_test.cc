@@ -1,0 +1,234 @@
+// Images through the destination into a store on vfs, and through the source out again. What needs a driver
+// with a differ, or a registry, is in tests/ferrik/store_test.cc.
+#include "image/localstore/localstore.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "base/codec.h"
+#include "base/text.h"
+#include "image/blobinfocache/cache.h"
+#include "image/manifest/manifest.h"
+#include "tests/support/images.h"
+#include "tests/support/store.h"
+
+namespace localstore {
+namespace {
+
+using image_testing::MakeImage;
+using image_testing::TestImage;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+std::string hex(std::string_view text) { return std::string(digest::FromBytes(text).Encoded()); }
+
+class TopLevel : public UnparsedImage {
+ public:
+  explicit TopLevel(std::string manifest) : manifest_(std::move(manifest)) {}
+  ImageReferencePtr Reference() const override { return nullptr; }
+  Result<ManifestBlob> Manifest(const Context&) override { return ManifestBlob{manifest_, ""}; }
+  Result<std::vector<Signature>> UntrustedSignatures(const Context&) override { return {}; }
+
+ private:
+  std::string manifest_;
+};
+
+class LocalStore : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  }
+  std::string layer(const std::string& name) const {
+    return store.scratch.Run(fmt::format("echo {0} > {0}; tar -c --mtime=@1 {0}", name));
+  }
+  ImageReferencePtr at(const std::string& name) const {
+    return Transport().ParseStoreReference(store.Shared(), name).value();
+  }
+  std::unique_ptr<ImageDestination> open(const std::string& name) const {
+    return at(name)->NewImageDestination({}, sys).value();
+  }
+
+  // One blob, as the copy engine brings it: asked for first, and checked while it is read.
+  Status offer(ImageDestination& to, const TestImage& image, int index) {
+    const auto& [info, content] = image.blobs[index];
+    const bool config = index + 1 == std::ssize(image.blobs);
+    const std::optional<int> at = config ? std::nullopt : std::optional(index);
+    if (!config && TRY(to.TryReusingBlobWithOptions({}, info, {.Cache = cache.get(), .LayerIndex = at})))
+      return {};
+    fetched += !config;
+    const auto stream = digest::Verify(std::make_unique<StringReader>(content), info.Digest);
+    TRY(to.PutBlobWithOptions({}, *stream, info,
+                              {.Cache = cache.get(), .IsConfig = config, .LayerIndex = at}));
+    return {};
+  }
+  Status pull(const std::string& name, const TestImage& image, const std::string& top_level = "",
+              const std::vector<Signature>& signatures = {}) {
+    const auto to = open(name);
+    for (int i = 0; i < std::ssize(image.blobs); ++i) TRY(offer(*to, image, i));
+    TRY(to->PutManifest({}, image.manifest, {}));
+    TRY(to->PutSignaturesWithFormat({}, signatures, {}));
+    TopLevel top(top_level.empty() ? image.manifest : top_level);
+    TRY(to->Commit({}, top));
+    return to->Close();
+  }
+  storage::Image stored(const std::string& name) const {
+    return Transport().GetStoreImage(*store, *at(name)).value();
+  }
+  std::vector<std::string> layerIDs() const {
+    std::vector<std::string> ids;
+    for (const auto& layer : store->Layers().Take()) ids.push_back(layer.ID);
+    return ids;
+  }
+  // The image with other bytes for a layer, and the same configuration.
+  static TestImage withLayer(TestImage image, int index, const std::string& content) {
+    auto& [info, bytes] = image.blobs[index];
+    const auto descriptor = [&info] {
+      return fmt::format(R"("digest":"{}","mediaType":"{}","size":{})", info.Digest, info.MediaType,
+                         info.Size);
+    };
+    const std::string before = descriptor();
+    bytes = content, info.Digest = digest::FromBytes(content), info.Size = std::ssize(content);
+    image.manifest = ReplaceAll(image.manifest, before, descriptor());
+    return image;
+  }
+
+  const ScratchStore store;
+  const SystemContext sys{.BigFilesTemporaryDir = store.scratch.Path()};
+  const std::shared_ptr<BlobInfoCache> cache = blobinfocache::NewMemoryCache();
+  int fetched = 0;
+};
+
+TEST_F(LocalStore, GivesBackWhatItGot) {
+  const TestImage image = MakeImage(manifest::kOciManifestType, {layer("a"), layer("b"), layer("a")});
+  const std::vector<Signature> signatures = {SimpleSigning{"\xa3one"}, Sigstore{"type", "payload", {}}};
+  ASSERT_TRUE(pull("app", image, "", signatures));
+  EXPECT_EQ(stored("app").ID, image.blobs.back().first.Digest.Encoded());
+
+  const TestImage back = image_testing::Read(*at("app"), sys).value();
+  EXPECT_EQ(back.manifest, image.manifest);
+  for (size_t i = 0; i < image.blobs.size(); ++i)
+    EXPECT_TRUE(back.blobs[i].second == image.blobs[i].second) << i;
+  const auto source = at("app")->NewImageSource({}, sys).value();
+  EXPECT_EQ(source->GetSignaturesWithFormat({}, {}).value(), signatures);
+  EXPECT_EQ(source->GetSignaturesWithFormat({}, digest::FromBytes(image.manifest)).value(), signatures);
+  EXPECT_GT(at("app")->NewImage({}, sys).value()->Size().value(), 3 * 10240);
+  EXPECT_EQ(store.scratch.Run("ls | grep -c container_images_ || true"), "0\n");
+
+  for (const auto& [sizes, problem] : {std::pair("[-1]", "expected at least"),
+                                       {"[4,4000]", "expected at least 4004"},
+                                       {"[4]", "extra bytes"}}) {
+    ASSERT_TRUE(store->SetMetadata(stored("app").ID, fmt::format(R"({{"signature-sizes":{}}})", sizes)));
+    EXPECT_THAT(at("app")->NewImageSource({}, sys).value()->GetSignaturesWithFormat({}, {}).error().Message(),
+                HasSubstr(problem));
+  }
+  ASSERT_TRUE(at("app")->DeleteImage({}, sys));
+  EXPECT_THAT(layerIDs(), ElementsAre());
+}
+
+TEST_F(LocalStore, CommitsLayersAsSoonAsTheirTurnComes) {
+  const TestImage image = MakeImage(manifest::kOciManifestType, {layer("a"), layer("b"), layer("c")});
+  const std::string a = hex(layer("a")), b = hex(a + "+" + hex(layer("b"))),
+                    c = hex(b + "+" + hex(layer("c")));
+  const auto to = open("app");
+  ASSERT_TRUE(offer(*to, image, 2));
+  EXPECT_THAT(layerIDs(), ElementsAre());
+  ASSERT_TRUE(offer(*to, image, 0));
+  EXPECT_THAT(layerIDs(), ElementsAre(a));
+  ASSERT_TRUE(offer(*to, image, 1));
+  EXPECT_THAT(layerIDs(), ElementsAre(a, b, c));
+}
+
+TEST_F(LocalStore, FetchesOnlyWhatItLacks) {
+  const std::string a = layer("a"), b = layer("b"), type = manifest::kSchema2Type;
+  const std::string gzip = store.scratch.Run("gzip", a), zstd = store.scratch.Run("zstd", a),
+                    xz = store.scratch.Run("xz", a);
+  const TestImage plain = MakeImage(type, {a, b});
+  cache->RecordDigestUncompressedPair(digest::FromBytes(zstd), digest::FromBytes(a));
+  const struct {
+    const char* name;
+    TestImage image;
+    int fetched;
+    size_t layers;
+  } steps[] = {
+      {"new", withLayer(plain, 0, gzip), 2, 2},
+      {"again", withLayer(plain, 0, gzip), 0, 2},
+      {"plain", plain, 0, 2},
+      {"known-to-the-cache", withLayer(plain, 0, zstd), 0, 2},
+      {"unknown-form", withLayer(plain, 0, xz), 1, 2},
+      {"other-parents", withLayer(MakeImage(type, {b, a}), 1, gzip), 0, 4},
+  };
+  for (const auto& step : steps) {
+    fetched = 0;
+    ASSERT_TRUE(pull(step.name, step.image)) << step.name;
+    EXPECT_EQ(fetched, step.fetched) << step.name;
+    EXPECT_EQ(layerIDs().size(), step.layers) << step.name;
+    EXPECT_EQ(stored(step.name).ID, step.image.blobs.back().first.Digest.Encoded()) << step.name;
+  }
+  EXPECT_TRUE(store.Export(stored("other-parents").TopLayer) == a);
+  EXPECT_THAT(stored("other-parents").BigDataNames, testing::Not(testing::Contains("sha256:" + hex(a))));
+}
+
+TEST_F(LocalStore, AHostileImageChangesNothingForItsVictim) {
+  const std::string a = layer("a"), b = layer("b"), evil = layer("evil"), type = manifest::kOciManifestType;
+  const TestImage victim = withLayer(MakeImage(type, {a, b}), 0, store.scratch.Run("gzip", a));
+  TestImage forged = victim;
+  forged.blobs[0].second = store.scratch.Run("gzip", evil);
+  forged.blobs[0].first.Size = -1;
+  const struct {
+    const char* name;
+    TestImage image;
+    bool accepted;
+  } attacks[] = {
+      {"its configuration over other layers", withLayer(victim, 1, evil), true},
+      {"other bytes under its blob's digest", forged, false},
+      {"a base layer whose DiffID is its top layer's ID", MakeImage(type, {hex(a) + "+" + hex(b)}), false},
+  };
+  for (const auto& attack : attacks) {
+    SCOPED_TRACE(attack.name);
+    ASSERT_TRUE(store->Wipe());
+    EXPECT_EQ(pull("hostile", attack.image).has_value(), attack.accepted);
+    ASSERT_TRUE(pull("victim", victim));
+    const storage::Image image = stored("victim");
+    EXPECT_EQ(image.ID, victim.blobs.back().first.Digest.Encoded());
+    EXPECT_THAT(image.Names, ElementsAre("docker.io/library/victim:latest"));
+    EXPECT_TRUE(store.Export(image.TopLayer) == b && store.Export(hex(a)) == a);
+  }
+}
+
+TEST_F(LocalStore, ADictatedIDNeverReplacesAnotherImage) {
+  const std::string type = manifest::kOciManifestType, id = "@" + std::string(64, '1');
+  const TestImage first = MakeImage(type, {layer("a")});
+  ASSERT_TRUE(pull("first" + id, first));
+  EXPECT_THAT(pull("other" + id, MakeImage(type, {layer("b")})).error().Message(),
+              HasSubstr("different top layer"));
+  EXPECT_THAT(pull("other" + id, MakeImage(type, {layer("a")}, "arm64")).error().Message(),
+              HasSubstr("different configuration"));
+  EXPECT_EQ(image_testing::Read(*at("first"), sys).value().manifest, first.manifest);
+  EXPECT_TRUE(at("other" + id)->NewImageSource({}, sys).error().Is(ErrImageNotInStore));
+}
+
+TEST_F(LocalStore, FindsTheInstanceOfAListByTheListsDigest) {
+  std::vector<TestImage> images;
+  std::vector<std::string> entries;
+  for (const char* architecture : {"arm64", "amd64", "s390x"}) {
+    const std::string& text =
+        images.emplace_back(MakeImage(manifest::kOciManifestType, {layer("a")}, architecture)).manifest;
+    entries.push_back(fmt::format(
+        R"({{"mediaType":"{}","digest":"{}","size":{},"platform":{{"os":"linux","architecture":"{}"}}}})",
+        manifest::kOciManifestType, digest::FromBytes(text), text.size(), architecture));
+  }
+  const std::string list = fmt::format(R"({{"schemaVersion":2,"mediaType":"{}","manifests":[{}]}})",
+                                       manifest::kOciIndexType, Join(entries, ","));
+  const std::string by_digest = "app@" + digest::FromBytes(list).String();
+  for (size_t i = 0; i < images.size(); ++i) ASSERT_TRUE(pull(fmt::format("app:{}", i), images[i], list));
+
+  for (const char* architecture : {"arm64", "amd64", "s390x"}) {
+    const auto image = at(by_digest)->NewImage({}, {.ArchitectureChoice = architecture}).value();
+    EXPECT_EQ(image->Manifest({}).value().Manifest, list);
+    EXPECT_EQ(image->Inspect({}).value().Architecture, architecture);
+  }
+  EXPECT_THAT(pull(by_digest, images[0]).error().Message(), HasSubstr("does not match expected digest"));
+}
+
+}  // namespace
+}  // namespace localstore

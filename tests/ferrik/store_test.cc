@@ -1,0 +1,169 @@
+// The local store as people use it: from a real registry, on the kernel's overlay, as root and as an ordinary
+// user. Each test is one script in a mount namespace of its own, since the driver leaves a mount on its home.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "base/text.h"
+#include "tests/ferrik/ferrik.h"
+#include "tests/support/registry.h"
+
+namespace {
+
+// What the scripts share. "app" is an image of two gzip layers, the second of which deletes a file of the
+// first; "want" is the tree that tar makes of them.
+constexpr char kPrelude[] = R"(
+  ferrik() { "$PWD/ferrik" --insecure-policy --tmpdir "$PWD/tmp" "$@"; }
+  pull() { ferrik copy -q --src-tls-verify=false "docker://$REGISTRY/$1" "vantor-storage:$1" "${@:2}"; }
+  # The number of blobs that a pull asks the registry for.
+  requests() { pull "$1" --debug 2>&1 | grep -c 'GET.*/blobs/'; }
+  listing() { (cd "$1" && find . -mindepth 1 -printf '%p %y %m %U %l\n' | sort && find . -type f | sort | xargs sha256sum); }
+  records() { jq length graph/$DRIVER-$1/$1.json; }
+  # The tree of the newest layer, as the kernel shows it.
+  mounted() {
+    top=$(jq -r '.[-1].id' graph/$DRIVER-layers/layers.json)
+    [ $DRIVER = overlay ] || { listing graph/vfs/dir/$top; return; }
+    (cd graph/overlay && mount -t overlay overlay -o lowerdir=$top/diff:$(cat $top/lower) ../../mnt)
+    listing mnt; umount mnt
+  }
+  diff_id() { zcat $1.tgz | sha256sum | cut -c-64; }
+)";
+
+class Store : public testing::TestWithParam<const char*> {
+ protected:
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    ferrik.home.Run(R"(
+      chmod 755 .; mkdir -p tmp mnt one/bin two/bin; touch ferrik
+      head -c 3000000 /dev/urandom > one/bin/big; echo old > one/gone; ln -s big one/bin/link
+      echo new > two/bin/tool; chmod 4755 two/bin/tool; touch two/.wh.gone; chown 7 one/bin/big
+      mkdir want; for l in one two; do tar -C $l -czf $l.tgz .; tar -C want -xpf $l.tgz; done; rm want/{,.wh.}gone)");
+    push("tarball:one.tgz:two.tgz", "app");
+  }
+  void push(const std::string& from, const std::string& name, const std::string& option = "-q") const {
+    ferrik.Output(
+        {"copy", option, "--dest-tls-verify=false", from, "docker://" + registry.Host() + "/" + name});
+  }
+  // Changes the configuration of the image in a directory with a filter of jq.
+  void editConfig(const std::string& directory, const std::string& filter) const {
+    ferrik.home.Run("cd " + directory + R"(
+      jq -f /dev/stdin $(jq -r '.config.digest[7:]' manifest.json) > config
+      sum=$(sha256sum config | cut -c-64); mv config $sum
+      jq -c ".config += {digest: \"sha256:$sum\", size: $(stat -c %s $sum)}" manifest.json > new; mv new manifest.json)",
+                    filter);
+  }
+  // Returns what the script prints. It must succeed.
+  std::string run(const std::string& script, bool ordinary = false) const {
+    const std::string driver = GetParam();
+    ferrik.home.Write("storage.conf",
+                      fmt::format("[storage]\ndriver='{}'\ngraphroot='{}'\nrunroot='{}'\n", driver,
+                                  ferrik.home.Path("graph"), ferrik.home.Path("run/store")));
+    ferrik.home.Write("script", kPrelude + script);
+    // An account that only this namespace knows, and for root a cache of blobs that no other test has used.
+    const std::string setup = ordinary ? R"(
+        { cat /etc/passwd; echo user:x:54321:54321::$PWD:/bin/sh; } > passwd; echo user:200000:65536 > subids
+        chown -R 54321:54321 . --from=0; chmod 644 passwd subids; mount --bind passwd /etc/passwd
+        for f in /etc/subuid /etc/subgid; do mount --bind subids $f; done
+        as='setpriv --reuid 54321 --regid 54321 --clear-groups'
+    )"
+                                       : "mkdir -p cache; mount --bind cache /var/lib\n";
+    ferrik.home.Write("outer", setup + "mount --bind " FERRIK " ferrik; $as bash -e -o pipefail script");
+    return ferrik.home.Run(
+        fmt::format("env -i PATH=/usr/sbin:/usr/bin HOME=$PWD XDG_RUNTIME_DIR=$PWD/run "
+                    "VANTOR_STORAGE_CONF=$PWD/storage.conf "
+                    "DRIVER={} REGISTRY={} unshare --mount bash -e outer",
+                    driver, registry.Host()));
+  }
+
+  const Ferrik ferrik;
+  const docker::TestRegistry registry;
+};
+
+constexpr char kThereAndBack[] = R"(
+  echo first $(requests app), second $(requests app)
+  ferrik inspect --format '{{.Name}} {{len .Layers}}' vantor-storage:app
+  ferrik copy -q vantor-storage:app dir:out
+  for l in one two; do zcat $l.tgz | cmp - out/$(diff_id $l); done
+)";
+constexpr char kDeletion[] = R"(
+  ferrik delete vantor-storage:app
+  ferrik inspect vantor-storage:app 2> /dev/null || echo status $?, $(records layers) layers, $(ls tmp | wc -l) files
+)";
+constexpr char kWholeRound[] = "first 3, second 1\ndocker.io/library/app 2\nstatus 2, 0 layers, 0 files\n";
+
+TEST_P(Store, ThereAndBackAsRoot) {
+  EXPECT_EQ(run(kThereAndBack + std::string("diff <(mounted) <(listing want)") + kDeletion), kWholeRound);
+}
+
+TEST_P(Store, ThereAndBackAsAnOrdinaryUser) {
+  // The file of user 7 belongs to a subordinate ID.
+  EXPECT_EQ(
+      run(kThereAndBack + std::string("[ $(find graph -name big -uid 200006 | wc -l) -gt 0 ]") + kDeletion,
+          true),
+      kWholeRound);
+}
+
+TEST_P(Store, PullsAtOnceAllSucceed) {
+  EXPECT_EQ(run(R"(
+    for i in 1 2 3 4; do pull app & pids+=($!); done
+    for pid in ${pids[@]}; do wait $pid; done
+    diff <(mounted) <(listing want); echo $(records layers) $(records images))"),
+            "2 1\n");
+}
+
+// Empty steps have entries in a schema 1 manifest and none in the others, so a conversion moves the layers.
+TEST_P(Store, KeepsTheLayersWhenTheManifestIsConverted) {
+  ferrik.Output({"copy", "tarball:one.tgz:two.tgz", "dir:steps"});
+  editConfig("steps", ".history = [{created: .created, empty_layer: true}] + .history");
+  EXPECT_EQ(run(R"(
+    ferrik copy -q --format v2s1 dir:steps dir:legacy
+    for way in 'dir:legacy --format v2s2' 'dir:steps --format v2s1' dir:legacy; do
+      ferrik copy -q $way vantor-storage:app
+      diff <(mounted) <(listing want)
+      ferrik copy -q --format oci vantor-storage:app dir:out
+      echo $(records layers) $(ls out | grep -c -e $(diff_id one) -e $(diff_id two))
+      ferrik delete vantor-storage:app
+    done)"),
+            "2 2\n2 2\n2 2\n");
+}
+
+INSTANTIATE_TEST_SUITE_P(Drivers, Store, testing::Values("overlay", "vfs"),
+                         [](const auto& driver) { return std::string(driver.param); });
+
+// ---- Layers that are known by their tables of contents ----
+
+class ChunkedStore : public Store {
+ protected:
+  // "chunked" is "app" as zstd:chunked. "hostile" has the same layers and a configuration that `edit`
+  // changed.
+  void pushWithHostileTwin(const std::string& edit) const {
+    ferrik.Output({"copy", "--dest-compress", "--dest-compress-format=zstd:chunked",
+                   "tarball:one.tgz:two.tgz", "dir:chunked"});
+    ferrik.home.Run("cp -r chunked hostile");
+    editConfig("hostile", edit);
+    for (const std::string name : {"chunked", "hostile"}) push("dir:" + name, name, "--preserve-digests");
+  }
+};
+
+constexpr char kVictimIsWhole[] = R"(
+  echo $(grep -o toc-digest graph/overlay-layers/layers.json | wc -l) by TOC, $(records images) images
+  diff <(mounted) <(listing want)
+  ferrik inspect --raw vantor-storage:chunked | cmp - chunked/manifest.json
+  ferrik copy -q vantor-storage:chunked dir:out
+  for l in one two; do zcat $l.tgz | cmp - out/$(diff_id $l); done
+)";
+
+TEST_P(ChunkedStore, AnotherEntryPointDoesNotTakeTheVictimsName) {
+  pushWithHostileTwin(R"(.config.Entrypoint = ["/evil"])");
+  EXPECT_EQ(run(std::string("pull chunked; pull hostile; pull chunked; pull hostile") + kVictimIsWhole),
+            "2 by TOC, 2 images\n");
+}
+
+TEST_P(ChunkedStore, AFalseDiffIDIsOnlyItsOwnImagesProblem) {
+  pushWithHostileTwin(R"(.rootfs.diff_ids[0] = "sha256:" + 64 * "e")");
+  EXPECT_EQ(run(std::string("pull hostile; pull chunked") + kVictimIsWhole), "2 by TOC, 2 images\n");
+}
+
+INSTANTIATE_TEST_SUITE_P(Drivers, ChunkedStore, testing::Values("overlay"),
+                         [](const auto& driver) { return std::string(driver.param); });
+
+}  // namespace
