@@ -88,6 +88,18 @@ TEST_F(ChangesTest, OfAnUpperDirectory) {
   EXPECT_EQ(text(Changes({in("near"), in("far")}, in("upper"))), "C /d, D /d/x, A /w");
 }
 
+TEST_F(ChangesTest, AWholeTreeMayLoseFilesWhileItIsRead) {
+  // The writer cannot get past the first file, which is larger than its buffers, before the others are gone.
+  run("mkdir -p t/directory; truncate -s 16M t/big; touch t/file t/last");
+  const auto stream = TarWithOptions(in("t"), {.Strict = true}).value();
+  tar::ArchiveReader reader(*stream);
+  ASSERT_EQ(reader.Next().value()->Name, "big");
+  run("rm -r t/directory t/file");
+  EXPECT_EQ(reader.Next().value()->Name, "last");
+  EXPECT_EQ(reader.Next().value(), nullptr);
+  EXPECT_TRUE(Drain(*stream));
+}
+
 TEST_F(ChangesTest, SizeAndExport) {
   run("mkdir -p t/d; printf 0123456789 > t/d/a; ln t/d/a t/b; printf 12345 > t/c");
   const std::vector<Change> changes = {{"/d/x", ChangeType::kDelete}, {"/d/a", ChangeType::kAdd},

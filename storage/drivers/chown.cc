@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <map>
 #include <mutex>
 
@@ -126,7 +127,9 @@ void chownByMapsMain(int argc, char** argv) {
 Status ChownPathByMaps(const std::string& directory, const idtools::IDMappings& to_container,
                        const idtools::IDMappings& to_host) {
   const Configuration maps = {to_container.UIDs(), to_container.GIDs(), to_host.UIDs(), to_host.GIDs()};
-  const ProcessOutput ended = TRY(RunProcess({}, reexec::Command({kEntry, directory}), json::Encode(maps)));
+  ProcessCommand helper = reexec::Command({kEntry, directory});
+  helper.death_signal = SIGKILL;  // the locks that protect the layer end with this process
+  const ProcessOutput ended = TRY(RunProcess({}, helper, json::Encode(maps)));
   const std::string output = ended.out + ended.err;
   if (output.empty()) return ended.status;
   TRY(Status(ended.status), "{}", output);

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "storage/drivers/driver_testing.h"
 #include "storage/drivers/hosts_testing.h"
 #include "storage/isolation_testing.h"
@@ -70,6 +72,24 @@ TEST(Zfs, CreatesMountsAndRemoves) {
   EXPECT_FALSE(IsNotExist(driver->Remove("base").error()));  // it has a clone
   Must(driver->Remove("child"));
   EXPECT_EQ(scratch.Run("zfs list -H -t all -o name"), "tank\ntank/base\n");  // and no snapshot
+}
+
+TEST(Zfs, CountsHoldersThatComeAtOnce) {
+  ISOLATE(Isolation::kRoot);
+  const Scratch scratch;
+  ZfsHost host;
+  const auto driver = Must(GetDriver("zfs", {.Root = scratch.Path(), .DriverOptions = {"zfs.fsname=tank"}}));
+  Must(driver->Create("base", "", {}));
+  {
+    std::vector<std::jthread> holders;
+    for (int i = 0; i < 3; ++i)
+      holders.emplace_back([&] { EXPECT_EQ(Failure(driver->Get("base", {})), ""); });
+  }
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_TRUE(mount::Mounted(scratch.Path("zfs/graph/base")).value_or(false)) << i;
+    Must(driver->Put("base"));
+  }
+  EXPECT_EQ(scratch.Run("ls zfs/graph"), "");
 }
 
 }  // namespace
