@@ -77,7 +77,7 @@ uint32_t hashFn(std::string_view digest, uint32_t i, uint32_t bits) {
   return (crc(digest.substr(0, split)) ^ crc(digest.substr(split))) % bits;
 }
 
-std::string bloomFilterFromTags(const std::vector<std::string>& tags, size_t digest_length) {
+std::string bloomFilterFromTags(const std::vector<std::string_view>& tags, size_t digest_length) {
   const size_t words = std::max<size_t>(1, (tags.size() * kFilterBitsPerTag + 63) / 64);
   std::string filter(words * 8, '\0');
   for (const std::string_view tag : tags) {
@@ -114,42 +114,65 @@ Status readBloomFilter(std::string_view& bytes, cacheFile& file) {
 
 class Builder {
  public:
-  // Tags one location with each of the digests.
-  Status Add(std::initializer_list<std::string_view> digests, std::string_view name, int64_t offset,
+  explicit Builder(bool flat) : flat_(flat) {}
+
+  // Under the name that its file has on disk.
+  Status Add(const format::FileMetadata& entry) {
+    if (!flat_) return add(entry, entry.Name);
+    if (entry.Type != "reg") return {};
+    const std::string name = TRY(toc::FlatName(entry));
+    return positions_.contains(name) ? Status() : add(entry, name);
+  }
+
+  std::string Finish() {
+    std::vector<std::string_view> tags;
+    for (size_t at = 0; at < tags_.size(); at += tag_length_) tags.emplace_back(&tags_[at], tag_length_);
+    std::ranges::sort(tags);
+    const uint64_t digest_length = tags.empty() ? 0 : tag_length_ - kTagNumbers;
+    const std::string filter = bloomFilterFromTags(tags, digest_length);
+
+    std::string file;
+    for (const uint64_t number : {kVersion, tag_length_, digest_length, filter.size() / 8})
+      append(file, number);
+    append(file, kFilterHashes);
+    file += filter;
+    for (const uint64_t size : {tags_.size(), vdata_.size(), fnames_.size()}) append(file, size);
+    file.reserve(file.size() + tags_.size() + vdata_.size() + fnames_.size());
+    for (const std::string_view tag : tags) file += tag;
+    return std::move(file) + vdata_ + fnames_;
+  }
+
+ private:
+  Status add(const format::FileMetadata& entry, const std::string& name) {
+    if (!entry.Digest.empty()) {
+      TRY(tag({entry.Digest, calculateHardLinkFingerprint(entry)}, name, 0, entry.Size));
+    } else if (!chunks_.insert(entry.ChunkDigest).second) {
+      return {};
+    }
+    if (entry.ChunkDigest.empty()) return {};
+    return tag({entry.ChunkDigest}, name, entry.ChunkOffset, entry.ChunkSize);
+  }
+
+  // One location, and a tag for each of the digests.
+  Status tag(std::initializer_list<std::string_view> digests, const std::string& name, int64_t offset,
              int64_t size) {
     const uint64_t begin = vdata_.size();
     appendVarint(vdata_, namePosition(name));
     appendVarint(vdata_, static_cast<uint64_t>(offset));
     appendVarint(vdata_, static_cast<uint64_t>(size));
     for (const std::string_view digest : digests) {
-      std::string tag = TRY(makeBinaryDigest(digest));
-      append<uint64_t>(tag, begin);
-      append<uint64_t>(tag, vdata_.size() - begin);
-      if (!tags_.empty() && tag.size() != tags_[0].size())
-        return Errorf("digest with different length found");
-      tags_.push_back(std::move(tag));
+      const std::string raw = TRY(makeBinaryDigest(digest));
+      if (tags_.empty()) tag_length_ = raw.size() + kTagNumbers;
+      if (tag_length_ != raw.size() + kTagNumbers) return Errorf("digest with different length found");
+      tags_ += raw;
+      append<uint64_t>(tags_, begin);
+      append<uint64_t>(tags_, vdata_.size() - begin);
     }
     return {};
   }
 
-  std::string Finish() {
-    std::ranges::sort(tags_);
-    const uint64_t tag_length = tags_.empty() ? 0 : tags_[0].size();
-    const uint64_t digest_length = tags_.empty() ? 0 : tag_length - kTagNumbers;
-    const std::string filter = bloomFilterFromTags(tags_, digest_length);
-    std::string file;
-    for (const uint64_t number : {kVersion, tag_length, digest_length, filter.size() / 8})
-      append(file, number);
-    append(file, kFilterHashes);
-    file += filter;
-    for (const uint64_t size : {tags_.size() * tag_length, vdata_.size(), fnames_.size()}) append(file, size);
-    for (const std::string& tag : tags_) file += tag;
-    return std::move(file) + vdata_ + fnames_;
-  }
-
- private:
-  uint64_t namePosition(std::string_view name) {
-    const auto [known, is_new] = positions_.emplace(name, fnames_.size());
+  uint64_t namePosition(const std::string& name) {
+    const auto [known, is_new] = positions_.try_emplace(name, fnames_.size());
     if (is_new) {
       append(fnames_, static_cast<uint32_t>(name.size()));
       fnames_ += name;
@@ -157,23 +180,12 @@ class Builder {
     return known->second;
   }
 
-  std::vector<std::string> tags_;
-  std::string vdata_, fnames_;
-  std::unordered_map<std::string_view, uint64_t> positions_;
+  const bool flat_;
+  uint64_t tag_length_ = 0;
+  std::string tags_, vdata_, fnames_;  // the tags not sorted yet
+  std::unordered_map<std::string, uint64_t> positions_;
+  std::unordered_set<std::string> chunks_;  // the digests of those that are no file's first
 };
-
-// The entries under the names that their files have on disk.
-Result<std::vector<toc::fileMetadata>> prepareCacheFile(const format::TOC& table, int64_t output_format) {
-  std::vector<toc::fileMetadata> entries;
-  for (const format::FileMetadata& entry : *table.Entries) {
-    entries.push_back({.entry = &entry, .name = entry.Name});
-  }
-  if (output_format == static_cast<int64_t>(drivers::DifferOutputFormat::kTree)) return entries;
-  if (output_format == static_cast<int64_t>(drivers::DifferOutputFormat::kFlat)) {
-    return toc::makeEntriesFlat(std::move(entries));
-  }
-  return Errorf("unknown format {}", toc::QuoteCodePoint(output_format));
-}
 
 // ---- Searching ----
 
@@ -220,25 +232,20 @@ std::string calculateHardLinkFingerprint(const format::FileMetadata& entry) {
 }
 
 Result<std::string> buildCacheFile(std::string_view text, int64_t output_format) {
-  Builder builder;
-  const Result<format::TOC> table = toc::unmarshalToc(text);
-  if (!table) {
-    LogDebug("could not unmarshal manifest: {}", table.error());
-    return builder.Finish();
+  const bool flat = output_format == static_cast<int64_t>(drivers::DifferOutputFormat::kFlat);
+  if (!flat && output_format != static_cast<int64_t>(drivers::DifferOutputFormat::kTree)) {
+    return Errorf("unknown format {}", toc::QuoteCodePoint(output_format));
   }
-  const std::vector<toc::fileMetadata> files = TRY(prepareCacheFile(*table, output_format));
-  std::unordered_set<std::string_view> chunks;
-  for (const toc::fileMetadata& file : files) {
-    const format::FileMetadata& entry = *file.entry;
-    if (!entry.Digest.empty()) {
-      const std::string fingerprint = calculateHardLinkFingerprint(entry);
-      TRY(builder.Add({entry.Digest, fingerprint}, file.name, 0, entry.Size));
-    } else if (!chunks.insert(entry.ChunkDigest).second) {
-      continue;
-    }
-    if (entry.ChunkDigest.empty()) continue;
-    TRY(builder.Add({entry.ChunkDigest}, file.name, entry.ChunkOffset, entry.ChunkSize));
+  Builder builder(flat);
+  Status added;
+  const Result<format::TOC> parsed = toc::unmarshalToc(text, [&](format::FileMetadata&& entry) {
+    if (added) added = builder.Add(entry);
+  });
+  if (!parsed) {
+    LogDebug("could not unmarshal manifest: {}", parsed.error());
+    return Builder(flat).Finish();
   }
+  if (!added) return added.error();
   return builder.Finish();
 }
 

@@ -136,15 +136,19 @@ Result<std::vector<fileMetadata>> mergeTocEntries(const Manifest& manifest) {
   return files;
 }
 
+Result<std::string> FlatName(const FileMetadata& file) {
+  if (file.Digest.empty()) return Errorf("missing digest for {}", Quote(file.Name));
+  const digest::Digest content = TRY(digest::Parse(file.Digest));
+  return fmt::format("{}/{}", content.Encoded().substr(0, 2), content.Encoded().substr(2));
+}
+
 Result<std::vector<fileMetadata>> makeEntriesFlat(std::vector<fileMetadata> files) {
   std::vector<fileMetadata> flat;
   std::unordered_set<std::string_view> digests;
   for (fileMetadata& file : files) {
     if (file.entry->Type != "reg") continue;
-    if (file.entry->Digest.empty()) return Errorf("missing digest for {}", Quote(file.entry->Name));
-    const digest::Digest content = TRY(digest::Parse(file.entry->Digest));
+    file.name = TRY(FlatName(*file.entry));
     if (!digests.insert(file.entry->Digest).second) continue;
-    file.name = fmt::format("{}/{}", content.Encoded().substr(0, 2), content.Encoded().substr(2));
     file.skipSetAttrs = true;
     flat.push_back(std::move(file));
   }

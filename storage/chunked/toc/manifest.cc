@@ -13,46 +13,68 @@ namespace storage::chunked::toc {
 
 namespace {
 
-Status readEntries(json::Input& in, std::vector<format::FileMetadata>& entries) {
-  static const std::string empty_digest = digest::FromBytes("").String();
-  if (std::string_view null; in.Peek() == 'n') return in.ReadText(null) ? Status() : in.Failure();
-  for (bool more = in.Open('['); more; more = in.Next('[')) {
-    if (std::ssize(entries) == limits::kTocEntries) {
-      return Errorf("the TOC has more than {} entries", limits::kTocEntries);
-    }
-    format::FileMetadata& entry = entries.emplace_back();
-    if (!in.Read(entry)) break;
-    if (entry.Type == "reg" && entry.Size == 0 && entry.Digest.empty()) entry.Digest = empty_digest;
-  }
-  return in.Failed() ? in.Failure() : Status();
-}
+class TocParser {
+ public:
+  TocParser(std::string_view text, const EntrySink& take) : in_(text), take_(take) {}
 
-Status readMember(json::Input& in, const std::string& key, format::TOC& toc) {
-  if (key == "entries") return readEntries(in, *toc.Entries);
-  if (key == "version") return in.Read(toc.Version) ? Status() : in.Failure();
-  if (key == "tarsplitdigest") {
-    std::string text;
-    if (!in.Read(text)) return in.Failure();
-    toc.TarSplitDigest = TRY(digest::Parse(text), "invalid tarSplitDigest {}", Quote(text));
+  Result<format::TOC> Run() {
+    for (bool more = in_.Open('{'); more; more = in_.Next('{')) {
+      std::string key;
+      if (in_.Name(key)) TRY(readMember(ToLower(key)));
+    }
+    if (in_.Failed()) return in_.Failure();
+    if (!in_.End()) return Errorf("unexpected data after manifest");
+    return toc_;
+  }
+
+ private:
+  // These two leave a fault of the JSON text to Run.
+
+  Status readMember(const std::string& key) {
+    if (key == "entries" && in_.Peek() != 'n') return readEntries();
+    if (key == "version") {
+      in_.Read(toc_.Version);
+    } else if (std::string text; key == "tarsplitdigest" && in_.Read(text)) {
+      toc_.TarSplitDigest = TRY(digest::Parse(text), "invalid tarSplitDigest {}", Quote(text));
+    } else if (std::string_view ignored; !in_.Failed()) {
+      in_.ReadText(ignored);
+    }
     return {};
   }
-  std::string_view ignored;
-  return in.ReadText(ignored) ? Status() : in.Failure();
-}
+
+  Status readEntries() {
+    static const std::string empty_digest = digest::FromBytes("").String();
+    for (bool more = in_.Open('['); more; more = in_.Next('[')) {
+      if (++count_ > limits::kTocEntries)
+        return Errorf("the TOC has more than {} entries", limits::kTocEntries);
+      format::FileMetadata entry;
+      if (!in_.Read(entry)) break;
+      if (entry.Type == "reg" && entry.Size == 0 && entry.Digest.empty()) entry.Digest = empty_digest;
+      take_(std::move(entry));
+    }
+    return {};
+  }
+
+  json::Input in_;
+  const EntrySink& take_;
+  format::TOC toc_{.Version = 0};
+  int64_t count_ = 0;
+};
 
 }  // namespace
 
+Result<format::TOC> unmarshalToc(std::string_view text, const EntrySink& take) {
+  return TocParser(text, take).Run();
+}
+
 Result<format::TOC> unmarshalToc(std::string_view text) {
-  format::TOC toc{.Version = 0};
-  toc.Entries.emplace();
-  json::Input in(text);
-  for (bool more = in.Open('{'); more; more = in.Next('{')) {
-    std::string key;
-    if (!in.Name(key)) break;
-    TRY(readMember(in, ToLower(key), toc));
-  }
-  if (in.Failed()) return in.Failure();
-  if (!in.End()) return Errorf("unexpected data after manifest");
+  // Real entries are longer. Room that stays unused costs no memory, while growing needs all of it twice.
+  constexpr size_t kShortEntry = 128;
+  std::vector<format::FileMetadata> entries;
+  entries.reserve(text.size() / kShortEntry);
+  const EntrySink keep = [&](format::FileMetadata&& entry) { entries.push_back(std::move(entry)); };
+  format::TOC toc = TRY(unmarshalToc(text, keep));
+  toc.Entries = std::move(entries);
   return toc;
 }
 

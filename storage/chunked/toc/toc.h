@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -56,6 +57,9 @@ Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& sou
 
 // The result has a list of entries, also where the text has none. Empty files without a digest get theirs.
 Result<format::TOC> unmarshalToc(std::string_view text);
+// The same for who needs one entry at a time: all of them take three times the memory of their text.
+using EntrySink = std::function<void(format::FileMetadata&& entry)>;
+Result<format::TOC> unmarshalToc(std::string_view text, const EntrySink& take);
 
 // Reads a plain tar-split to its end, and returns the size of the archive that it describes. Fails unless
 // that archive has exactly the TOC's members, and is put together from nothing but their content.
@@ -89,6 +93,7 @@ Result<std::vector<fileMetadata>> mergeTocEntries(const Manifest& manifest);
 
 // Only the regular files, the first of each digest, named "ab/cdef…" after it and without attributes.
 Result<std::vector<fileMetadata>> makeEntriesFlat(std::vector<fileMetadata> files);
+Result<std::string> FlatName(const format::FileMetadata& regular_file);
 
 Result<char> typeToTarType(std::string_view type);
 

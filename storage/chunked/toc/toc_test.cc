@@ -24,12 +24,13 @@ TEST(Toc, RefusesBadText) {
   const std::pair<std::string, const char*> cases[] = {
       {"{}{}", "unexpected data after manifest"},
       {R"({"tarSplitDigest":"x"})", R"(invalid tarSplitDigest "x")"},
+      {R"({"tarSplitDigest":1})", "expected"},
       {R"({"entries":[{"size":"1"}]})", "size"},
       {R"({"entries":[{"modtime":"now"}]})", "RFC 3339"},
       {too_many + "]}", "more than 1000000 entries"},
   };
   for (const auto& [text, error] : cases) {
-    const auto toc = unmarshalToc(text);
+    const auto toc = unmarshalToc(text, [](format::FileMetadata&&) {});
     EXPECT_THAT(toc ? "success" : toc.error().Message(), testing::HasSubstr(error));
   }
 }
