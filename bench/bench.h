@@ -68,14 +68,16 @@ inline std::string Ferrik() {
 }
 
 // Fills a new directory with about `bytes` of this system's programs, libraries and documents, as images hold
-// them. Trees of different `part`s (from 0 to `parts` - 1) have no file in common.
-inline void MakeTree(const std::string& directory, int64_t bytes, int part = 0, int parts = 1) {
-  Shell(fmt::format(
-      "mkdir -p '{0}'; cd /usr; find bin sbin lib share include -type f -readable ! -name '*.a' "
-      "-printf '%p\\t%s\\n' | LC_ALL=C sort | "
-      "awk -F '\\t' 'NR % {3} == {2} && $2 < {1} / 4 && sum + $2 <= {1} {{ sum += $2; print $1 }}' | "
-      "tar -c --verbatim-files-from -T - | tar -x -C '{0}'",
-      Check(path::Absolute(directory)), bytes, part, parts));
+// them. Trees of different `part`s (from 0 to `parts` - 1) have no file in common. No file is larger than
+// `largest`, or a quarter of the whole.
+inline void MakeTree(const std::string& directory, int64_t bytes, int part = 0, int parts = 1,
+                     int64_t largest = INT64_MAX) {
+  Shell(
+      fmt::format("mkdir -p '{0}'; cd /usr; find bin sbin lib share include -type f -readable ! -name '*.a' "
+                  "-printf '%p\\t%s\\n' | LC_ALL=C sort | "
+                  "awk -F '\\t' 'NR % {3} == {2} && $2 < {4} && sum + $2 <= {1} {{ sum += $2; print $1 }}' | "
+                  "tar -c --verbatim-files-from -T - | tar -x -C '{0}'",
+                  Check(path::Absolute(directory)), bytes, part, parts, std::min(largest, bytes / 4)));
 }
 
 // A registry on loopback without TLS, which answers from its construction to its destruction.
