@@ -1,6 +1,5 @@
 #include "storage/drivers/overlay/layout.h"
 
-#include <dirent.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -9,9 +8,9 @@
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "storage/directory/directory.h"
 #include "storage/drivers/overlay/files.h"
 #include "storage/idtools/idtools.h"
-#include "storage/system/system.h"
 
 namespace storage::drivers::overlay {
 
@@ -78,15 +77,9 @@ layerDirectory Layout::find(const std::string& id, ptrdiff_t homes) const {
 }
 
 Result<std::vector<std::string>> Layout::ListLayers() const {
-  std::vector<std::string> ids;
-  for (const DirectoryEntry& entry : TRY(ReadDirectory(Home()))) {
-    if (entry.name == kLinkDirectory || entry.name == kStagingDirectory) continue;
-    const bool directory =
-        entry.type == DT_UNKNOWN
-            ? S_ISDIR(system::Lstat(path::Join(Home(), entry.name)).value_or(system::StatT()).mode)
-            : entry.type == DT_DIR;
-    if (directory) ids.push_back(entry.name);
-  }
+  std::vector<std::string> ids = TRY(directory::Subdirectories(Home()));
+  std::erase(ids, kLinkDirectory);
+  std::erase(ids, kStagingDirectory);
   return ids;
 }
 

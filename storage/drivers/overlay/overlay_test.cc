@@ -604,10 +604,12 @@ TEST(Overlay, LayersAsImages) {
   auto getter = dynamic_cast<DiffGetterDriver&>(*driver).DiffGetter(top).Take();
   EXPECT_EQ(textOf(getter->Get("./g")), top);
   EXPECT_EQ(textOf(getter->Get("ab/l99cdef")), "error: getxattr ab/l99cdef: no such file or directory");
+  const std::string attached = "[[ $(losetup -l) == *$PWD/* ]]";
+  disk.Run(attached);
   getter.reset();
   EXPECT_THAT(disk.Run("ls s-run/overlay"), Not(HasSubstr("plyfs-mnt")));
   // The kernel frees loop devices in the background.
-  disk.Run("for i in $(seq 600); do losetup -l | grep -q $PWD/ || exit 0; sleep 0.1; done; exit 1");
+  disk.Run("for i in $(seq 600); do " + attached + " || exit 0; sleep 0.1; done; exit 1");
 }
 
 // ---- Additional layer stores ----

@@ -1,6 +1,5 @@
 #include "storage/drivers/quota/quota.h"
 
-#include <dirent.h>
 #include <linux/dqblk_xfs.h>
 #include <linux/fs.h>
 #include <linux/quota.h>
@@ -100,11 +99,10 @@ Status Control::makeBackingFsDev() const {
 }
 
 Status Control::findNextProjectID() {
-  const auto entries = ReadDirectory(basePath_);
-  if (!entries) return Errorf("read directory failed : {}", basePath_);
-  for (const DirectoryEntry& entry : *entries) {
-    if (entry.type != DT_DIR) continue;
-    const std::string path = path::Join(basePath_, entry.name);
+  const auto names = directory::Subdirectories(basePath_);
+  if (!names) return Errorf("read directory failed : {}", basePath_);
+  for (const std::string& name : *names) {
+    const std::string path = path::Join(basePath_, name);
     const uint32_t id = TRY(getProjectID(path));
     if (id != 0) quotas_[path] = id;
     if (id >= nextProjectID_) nextProjectID_ = id + 1;
