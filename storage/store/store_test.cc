@@ -39,9 +39,15 @@ void editRecords(const Scratch& scratch, const std::string& file, std::string_vi
   scratch.Write(file, ReplaceAll(text, from, to));
 }
 
+class StoreOnVfs : public testing::Test {
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root: a layer's files belong to it";
+  }
+};
+
 // ---- Opening ----
 
-TEST(Store, IsOpenedOnceForItsRoots) {
+TEST_F(StoreOnVfs, IsOpenedOnceForItsRoots) {
   const ScratchStore store;
   const std::string graph = store->GraphRoot(), run = store->RunRoot();
   EXPECT_EQ(Must(GetStore({.RunRoot = run + "/.", .GraphRoot = graph + "/vfs/.."})), store.Shared());
@@ -61,7 +67,7 @@ TEST(Store, IsOpenedOnceForItsRoots) {
   EXPECT_EQ(idsOf(store->Layers()), "base");
 }
 
-TEST(Store, OpensNoDirectoryTwice) {
+TEST_F(StoreOnVfs, OpensNoDirectoryTwice) {
   const Scratch scratch;
   scratch.Run("mkdir graph other; ln -s graph link");
   const std::string listed =
@@ -74,7 +80,7 @@ TEST(Store, OpensNoDirectoryTwice) {
   EXPECT_EQ(Must(store->DeleteImage("image", true)), Names{"base"});
 }
 
-TEST(Store, DamagedRecordsAreAnError) {
+TEST_F(StoreOnVfs, DamagedRecordsAreAnError) {
   const ScratchStore store;
   store.Put("base", "", Archive({{"a"}}));
   editRecords(store.scratch, "graph/vfs-layers/layers.json", "[{", "[[{");
@@ -86,7 +92,7 @@ TEST(Store, DamagedRecordsAreAnError) {
 
 // ---- Records ----
 
-TEST(Store, LayersImagesAndContainers) {
+TEST_F(StoreOnVfs, LayersImagesAndContainers) {
   const ScratchStore store;
   const std::string tar = Archive({{"d/"}, {"d/f", "content"}});
   store.Put("base1", "", tar);
@@ -145,7 +151,7 @@ TEST(Store, LayersImagesAndContainers) {
   EXPECT_EQ(store.scratch.Run("ls graph/vfs/dir; find . -name " + image.ID), "base1\ntop1\n");
 }
 
-TEST(Store, ArgumentsStayInTheirDirectories) {
+TEST_F(StoreOnVfs, ArgumentsStayInTheirDirectories) {
   const ScratchStore store;
   Must(store->CreateContainer("box", {}, "", "", ""));
   EXPECT_EQ(Must(store->ImageDirectory("any")), store->GraphRoot() + "/vfs-images/any/userdata");
@@ -160,7 +166,7 @@ TEST(Store, ArgumentsStayInTheirDirectories) {
   EXPECT_EQ(store.scratch.Run("find . -name escaped"), "");
 }
 
-TEST(Store, AnAdditionalStoreIsOnlyRead) {
+TEST_F(StoreOnVfs, AnAdditionalStoreIsOnlyRead) {
   const Scratch shared;
   const std::string tar = Archive({{"a"}}), half = Archive({{"b"}});
   {
@@ -202,7 +208,7 @@ TEST(Store, AnAdditionalStoreIsOnlyRead) {
 
 // ---- Deletion ----
 
-TEST(Store, WhatTheDeletionOfAnImageRemoves) {
+TEST_F(StoreOnVfs, WhatTheDeletionOfAnImageRemoves) {
   struct Case {
     const char* what;
     const char* layers;   // "id:parent"
@@ -269,8 +275,7 @@ TEST(Store, WhatTheDeletionOfAnImageRemoves) {
 
 // ---- ID maps and mounts ----
 
-TEST(Store, ContainersShareAMappedCopyOfTheTopLayer) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+TEST_F(StoreOnVfs, ContainersShareAMappedCopyOfTheTopLayer) {
   const ScratchStore store;
   store.Put("base", "", Archive({{"a"}}));
   store.Put("top", "base", Archive({{"b", "", 0755, 7}}));
@@ -303,7 +308,7 @@ TEST(Store, ContainersShareAMappedCopyOfTheTopLayer) {
   EXPECT_EQ(Must(store->Image("image")).MappedTopLayers, Names());
 }
 
-TEST(Store, AutomaticUserNamespacesFitTheImage) {
+TEST_F(StoreOnVfs, AutomaticUserNamespacesFitTheImage) {
   ISOLATE(Isolation::kRoot);
   const ScratchStore store({.GraphDriverName = "vfs", .RootAutoNsUser = "tester"});
   store.scratch.Run(
@@ -387,7 +392,7 @@ const bool registered = AddTestEntry("test-store-churn", [](int, char** argv) {
   Must(churnInThreads(*store, "child"));
 });
 
-TEST(Store, ThreadsAndProcessesCreateExportAndDelete) {
+TEST_F(StoreOnVfs, ThreadsAndProcessesCreateExportAndDelete) {
   const ScratchStore store;
   ProcessCommand command = reexec::Command({"test-store-churn", store->RunRoot(), store->GraphRoot()});
   command.err = 2;
