@@ -4,11 +4,17 @@
 #include <isa-l/igzip_lib.h>
 #include <libdeflate.h>
 #include <lzma.h>
+#define ZSTD_STATIC_LINKING_ONLY  // for ZSTD_initStaticCCtx alone
 #include <zstd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
+#include <condition_variable>
 #include <deque>
 #include <future>
+#include <list>
+#include <mutex>
 
 #include "base/limits.h"
 #include "base/task.h"
@@ -68,9 +74,8 @@ class DecodingReader : public Reader {
     const size_t wanted = buffer.size();
     while (true) {
       if (input_.empty() && !last_) {
-        const size_t n = TRY(source_->Read({buffer_.get(), kBufferSize}));
-        input_ = {buffer_.get(), n};
-        last_ = n == 0;
+        input_ = TRY(source_->View({buffer_.get(), kBufferSize}));
+        last_ = input_.empty();
       }
       if (input_.empty() && last_ && between_members_) return 0;
       if (padded_ || (between_members_ && input_.front() == '\0')) {
@@ -90,7 +95,7 @@ class DecodingReader : public Reader {
   std::unique_ptr<Reader> source_;
   std::unique_ptr<Decoder> decoder_;
   std::unique_ptr<char[]> buffer_;
-  std::string_view input_;  // of buffer_, not decoded yet
+  std::string_view input_;  // in buffer_ or in the source, not decoded yet
   bool last_ = false;       // nothing follows input_
   bool between_members_ = false;
   bool padded_ = false;  // zeros have followed a member, and nothing else may
@@ -289,42 +294,156 @@ struct Compressed {
   std::vector<size_t> frame_ends;  // positions in bytes
 };
 
-// Pieces that are compressed on the pool and written in order. Whoever writes waits for the oldest one when
-// enough are under way to keep all workers busy.
+// Memory is bounded for the whole process, however many cores and layers there are: the data that all writers
+// have under way, and the workplaces that compress it. Both are enough to keep up with the source's digest.
+constexpr size_t kUnderWay = 48 << 20;
+constexpr size_t kWorkplaces = 48 << 20;
+constexpr size_t kMostPieces = 40;  // of one writer: more than can have a workplace
+
+// By how much a piece may grow when it cannot be compressed.
+constexpr size_t kGrowth = 32 << 10;
+
+// A zstd compressor in memory of its own, of which only the pages that it uses are ever there. Left to itself
+// the library frees and allocates its tables as frames change in size, and the heap of every worker keeps the
+// largest.
+class ZstdContext {
+ public:
+  explicit ZstdContext(int level) {
+    if (!context_) Panic("zstd: a context cannot be set up");
+    ZSTD_CCtx_reset(context_, ZSTD_reset_parameters);  // such a one begins without the defaults
+    ZSTD_CCtx_setParameter(context_, ZSTD_c_compressionLevel, level);
+  }
+  ZSTD_CCtx* Get() const { return context_; }
+
+ private:
+  static constexpr size_t kMemory = 40 << 20;  // the best preset takes 30 MiB for a frame of any size
+  std::unique_ptr<char[]> memory_ = std::make_unique_for_overwrite<char[]>(kMemory);
+  ZSTD_CCtx* context_ = ZSTD_initStaticCCtx(memory_.get(), kMemory);
+};
+
+// A compressor's tables, and room for what it makes.
+struct Workplace {
+  struct Kind {
+    Format format;
+    int level;
+    size_t bytes;  // about; tables grow to what they are used for and stay so, hence a kind for each size
+    bool operator==(const Kind&) const = default;
+  };
+
+  char* Room(size_t size) {
+    if (size > room_size) room = std::make_unique_for_overwrite<char[]>(room_size = std::bit_ceil(size));
+    return room.get();
+  }
+
+  Kind kind;
+  std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> gzip{
+      nullptr, libdeflate_free_compressor};
+  std::unique_ptr<ZstdContext> zstd;
+  std::unique_ptr<char[]> room;
+  size_t room_size = 0;
+};
+
+// Workplaces are dear to set up, so they wait here for the next job. One for each worker would take memory by
+// the number of cores.
+class Shelf {
+ public:
+  static Shelf& Shared() {
+    static Shelf* shelf = new Shelf;  // never destroyed, as the pool
+    return *shelf;
+  }
+
+  // Runs `work` with a workplace. Where all memory is in use it waits, but only for jobs that are running.
+  template <class Work>
+  Result<Compressed> With(const Workplace::Kind& kind, Work work) {
+    Workplace place = take(kind);
+    Result<Compressed> result = work(place);
+    const std::lock_guard lock(mutex_);
+    in_use_ -= kind.bytes;
+    idle_.push_back(std::move(place));
+    returned_.notify_all();
+    return result;
+  }
+
+ private:
+  Workplace take(const Workplace::Kind& kind) {
+    std::unique_lock lock(mutex_);
+    returned_.wait(lock, [&] { return in_use_ + kind.bytes <= kWorkplaces; });
+    in_use_ += kind.bytes;
+    if (const auto found = std::ranges::find(idle_, kind, &Workplace::kind); found != idle_.end()) {
+      Workplace taken = std::move(*found);
+      idle_.erase(found);
+      return taken;
+    }
+    // The largest make room: they are the least likely to be wanted again.
+    idle_.sort([](const Workplace& a, const Workplace& b) { return a.kind.bytes > b.kind.bytes; });
+    for (all_ += kind.bytes; all_ > kWorkplaces; idle_.pop_front()) all_ -= idle_.front().kind.bytes;
+    return {kind};
+  }
+
+  std::mutex mutex_;
+  std::condition_variable returned_;
+  std::list<Workplace> idle_;
+  size_t in_use_ = 0, all_ = 0;  // bytes
+};
+
+// Pieces that are compressed on the pool and written in order. Whoever writes waits for its oldest one when
+// the workers have enough to do or kUnderWay is used up. It never waits for another writer's, which may be
+// stuck: one piece it may always have.
 class Pieces {
  public:
   explicit Pieces(Writer& to) : to_(to) {}
+  Pieces(const Pieces&) = delete;
+  ~Pieces() {
+    for (const Piece& piece : under_way_) all_bytes_ -= piece.bytes;
+  }
 
   Status Check() const { return failed_ ? Status(*failed_) : Status(); }
 
-  Status Submit(UniqueFunction<Result<Compressed>()> job) {
+  // `bytes`: what the job holds.
+  Status Submit(size_t bytes, UniqueFunction<Result<Compressed>()> job) {
     TRY(Check());
-    under_way_.push_back(Pool::Shared().Submit([job = std::move(job)] { return job(); }));
-    while (under_way_.size() > Pool::Shared().Workers() + 2 ||
-           (!under_way_.empty() && ready(under_way_.front()))) {
-      TRY(writeOldest());
-    }
+    while (!under_way_.empty() && (isFull(bytes) || ready(under_way_.front()))) TRY(writeOldest());
+    all_bytes_ += bytes;
+    under_way_.push_back({Pool::Shared().Submit([job = std::move(job)] { return job(); }), bytes});
     return {};
   }
   // Waits until the piece that was submitted last is compressed.
   void WaitForLast() const {
-    if (!under_way_.empty()) under_way_.back().wait();
+    if (!under_way_.empty()) under_way_.back().result.wait();
   }
   Status Finish() {
     TRY(Check());
     while (!under_way_.empty()) TRY(writeOldest());
     return {};
   }
+  // An empty buffer for the next piece: that of an earlier one if there is any, whose pages are there
+  // already.
+  std::string Buffer(size_t capacity) {
+    std::string buffer = std::exchange(spare_, {});
+    buffer.clear();
+    if (buffer.capacity() > 2 * capacity) buffer.shrink_to_fit();
+    buffer.reserve(capacity);
+    return buffer;
+  }
   const std::vector<int64_t>& FrameEnds() const { return frame_ends_; }
   int64_t Written() const { return written_; }
 
  private:
-  using Future = std::future<Result<Compressed>>;
-  static bool ready(const Future& piece) {
-    return piece.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  struct Piece {
+    std::future<Result<Compressed>> result;
+    size_t bytes;
+  };
+  static bool ready(const Piece& piece) {
+    return piece.result.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  }
+  // More than one piece a worker, since the oldest may be the slowest.
+  bool isFull(size_t more) const {
+    return under_way_.size() >= std::min(4 * Pool::Shared().Workers(), kMostPieces) ||
+           all_bytes_ + more > kUnderWay;
   }
   Status writeOldest() {
-    auto piece = under_way_.front().get();
+    auto piece = under_way_.front().result.get();
+    all_bytes_ -= under_way_.front().bytes;
     under_way_.pop_front();
     const Status status = piece ? to_.Write(piece->bytes) : Status(piece.error());
     if (!status) {
@@ -333,35 +452,31 @@ class Pieces {
     }
     for (const size_t end : piece->frame_ends) frame_ends_.push_back(written_ + static_cast<int64_t>(end));
     written_ += static_cast<int64_t>(piece->bytes.size());
+    spare_ = std::move(piece->bytes);
     return {};
   }
 
+  static inline std::atomic<size_t> all_bytes_ = 0;  // under way, of all writers
   Writer& to_;
-  std::deque<Future> under_way_;
+  std::deque<Piece> under_way_;
+  std::string spare_;
   int64_t written_ = 0;
   std::vector<int64_t> frame_ends_;
   std::optional<Error> failed_;
 };
 
 constexpr size_t kGzipMember = 1 << 20;
+constexpr size_t kGzipWorkplace = 2 << 20;
 constexpr int kGzipDefaultLevel = 6;
 
-using GzipCompressor = std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)>;
-
-Result<Compressed> gzipMember(int level, std::string_view data) {
-  // A compressor is half a megabyte of tables: each worker keeps its last one.
-  thread_local GzipCompressor compressor(nullptr, libdeflate_free_compressor);
-  thread_local int compressor_level = -1;
-  if (!compressor || compressor_level != level) {
-    compressor.reset(libdeflate_alloc_compressor(level));
-    compressor_level = level;
-    if (!compressor) return Errorf("gzip: out of memory");
-  }
-  Compressed member;
-  member.bytes.resize(libdeflate_gzip_compress_bound(compressor.get(), data.size()));
-  member.bytes.resize(libdeflate_gzip_compress(compressor.get(), data.data(), data.size(),
-                                               member.bytes.data(), member.bytes.size()));
-  return member;
+// The member takes the place of its data, here and for zstd: a piece is one buffer all its way.
+Result<Compressed> gzipMember(Workplace& place, std::string data) {
+  if (!place.gzip) place.gzip.reset(libdeflate_alloc_compressor(place.kind.level));
+  if (!place.gzip) return Errorf("gzip: out of memory");
+  const size_t most = libdeflate_gzip_compress_bound(place.gzip.get(), data.size());
+  char* const room = place.Room(most);
+  data.assign(room, libdeflate_gzip_compress(place.gzip.get(), data.data(), data.size(), room, most));
+  return Compressed{std::move(data)};
 }
 
 class ParallelGzipWriter : public Writer {
@@ -371,7 +486,10 @@ class ParallelGzipWriter : public Writer {
   Status Write(std::string_view data) override {
     TRY(pieces_.Check());
     while (!data.empty()) {
-      if (member_.size() == kGzipMember) TRY(endMember());
+      if (member_.size() == kGzipMember) {
+        TRY(endMember());
+        member_ = pieces_.Buffer(kGzipMember + kGrowth);
+      }
       const std::string_view part = data.substr(0, kGzipMember - member_.size());
       member_ += part;
       data.remove_prefix(part.size());
@@ -385,8 +503,11 @@ class ParallelGzipWriter : public Writer {
 
  private:
   Status endMember() {
-    auto job = [level = level_, data = std::exchange(member_, {})] { return gzipMember(level, data); };
-    return pieces_.Submit(std::move(job));
+    const size_t bytes = member_.capacity();
+    return pieces_.Submit(bytes, [level = level_, data = std::exchange(member_, {})]() mutable {
+      return Shelf::Shared().With({Format::kGzip, level, kGzipWorkplace},
+                                  [&](Workplace& place) { return gzipMember(place, std::move(data)); });
+    });
   }
   Pieces pieces_;
   const int level_;
@@ -461,32 +582,33 @@ struct ZstdWriter::Impl {
   static constexpr size_t kLargeFrame = 4 << 20;
   static constexpr size_t kBatch = 256 << 10;
 
-  using Context = std::unique_ptr<ZSTD_CCtx, decltype(&ZSTD_freeCCtx)>;
-
-  static Context NewContext(ZstdPreset preset) {
+  static int Level(ZstdPreset preset) {
     static constexpr int kLevels[] = {1, 3, 7, 11};
-    Context context(ZSTD_createCCtx(), ZSTD_freeCCtx);
-    ZSTD_CCtx_setParameter(context.get(), ZSTD_c_compressionLevel, kLevels[static_cast<int>(preset)]);
-    return context;
+    return kLevels[static_cast<int>(preset)];
   }
 
-  static Result<Compressed> CompressFrames(ZstdPreset preset, std::string_view data,
-                                           const std::vector<size_t>& ends) {
-    thread_local Context context(nullptr, ZSTD_freeCCtx);
-    thread_local ZstdPreset context_preset{};
-    if (!context || context_preset != preset) context = NewContext(preset), context_preset = preset;
-    Compressed output;
+  // About what it takes to compress frames of up to this size.
+  size_t WorkplaceBytes(size_t frame) const {
+    // True of the default preset. Where all frames are large, counting the tables of a higher one would leave
+    // most cores idle: whoever asks for it pays for them.
+    if (frames == Frames::kAutomatic) return 4 << 20;
+    if (preset <= ZstdPreset::kDefault) return 2 << 20;
+    return std::clamp<size_t>(12 * std::bit_ceil(frame), 6 << 20, 24 << 20);
+  }
+
+  static Result<Compressed> CompressFrames(Workplace& place, std::string data, std::vector<size_t> ends) {
+    if (!place.zstd) place.zstd = std::make_unique<ZstdContext>(place.kind.level);
+    const size_t most = ZSTD_compressBound(data.size()) + ends.size() * ZSTD_compressBound(0);
+    char* const room = place.Room(most);
     size_t begin = 0, size = 0;
-    for (const size_t end : ends) {
-      output.bytes.resize(size + ZSTD_compressBound(end - begin));
-      const size_t result = ZSTD_compress2(context.get(), output.bytes.data() + size,
-                                           output.bytes.size() - size, data.data() + begin, end - begin);
+    for (size_t& end : ends) {
+      const size_t result =
+          ZSTD_compress2(place.zstd->Get(), room + size, most - size, data.data() + begin, end - begin);
       if (ZSTD_isError(result)) return Errorf("zstd: {}", ZSTD_getErrorName(result));
-      output.frame_ends.push_back(size += result);
-      begin = end;
+      begin = std::exchange(end, size += result);
     }
-    output.bytes.resize(size);
-    return output;
+    data.assign(room, size);
+    return Compressed{std::move(data), std::move(ends)};
   }
 
   static Result<Compressed> CompressPiece(ZSTD_CCtx* context, std::string_view data, bool last) {
@@ -507,11 +629,20 @@ struct ZstdWriter::Impl {
 
   Status SubmitFrames() {
     if (ends.empty()) return {};
+    size_t largest = 0, begin = 0;
+    for (const size_t end : ends) largest = std::max(largest, end - std::exchange(begin, end));
+    const Workplace::Kind kind{Format::kZstd, Level(preset), WorkplaceBytes(largest)};
+    const size_t bytes = batch.capacity();
     std::string open_frame = batch.substr(frame_begin);
-    auto job = [preset = preset, data = std::exchange(batch, std::move(open_frame)),
-                ends = std::exchange(ends, {})] { return CompressFrames(preset, data, ends); };
+    auto job = [kind, data = std::exchange(batch, {}), ends = std::exchange(ends, {})]() mutable {
+      return Shelf::Shared().With(
+          kind, [&](Workplace& place) { return CompressFrames(place, std::move(data), std::move(ends)); });
+    };
     frame_begin = 0;
-    return pieces.Submit(std::move(job));
+    TRY(pieces.Submit(bytes, std::move(job)));
+    batch = pieces.Buffer(frames == Frames::kAutomatic ? kLargeFrame + kGrowth : 2 * kBatch);
+    batch += open_frame;
+    return {};
   }
 
   Status SubmitPiece(bool last) {
@@ -519,13 +650,14 @@ struct ZstdWriter::Impl {
     if (large_frame) {
       pieces.WaitForLast();
     } else {
-      large_frame = NewContext(preset);
+      large_frame = std::make_shared<ZstdContext>(Level(preset));
     }
-    auto job = [context = large_frame, data = std::exchange(batch, {}), last] {
-      return CompressPiece(context.get(), data, last);
+    auto job = [context = large_frame, data = std::exchange(batch, {}), last]() mutable {
+      // Both go now, not when the piece is written.
+      return CompressPiece(std::exchange(context, nullptr)->Get(), std::exchange(data, {}), last);
     };
     if (last) large_frame = nullptr;
-    return pieces.Submit(std::move(job));
+    return pieces.Submit(kLargeFrame, std::move(job));
   }
 
   Pieces pieces;
@@ -535,7 +667,7 @@ struct ZstdWriter::Impl {
   std::vector<size_t> ends;  // of the complete frames in batch
   size_t frame_begin = 0;    // of the present one
   size_t frames_begun = 0;
-  std::shared_ptr<ZSTD_CCtx> large_frame;  // while the present frame is one
+  std::shared_ptr<ZstdContext> large_frame;  // while the present frame is one
 };
 
 ZstdWriter::ZstdWriter(Writer& to, ZstdPreset preset, Frames frames)

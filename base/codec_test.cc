@@ -174,6 +174,17 @@ TEST(Codec, ZstdFramesStandAlone) {
   }
 }
 
+// All writers share the memory for what is under way. Those that hold it may never write again.
+TEST(Codec, IdleWritersHoldUpNoOther) {
+  const std::string sample = Sample(9 << 20), zeros(5 << 20, '\0');
+  const auto make = [](Writer& to) { return std::make_unique<ZstdWriter>(to, ZstdPreset::kFastest); };
+  const std::string alone = Compress(sample, 1 << 20, make);
+  StringWriter nowhere;
+  std::vector<std::unique_ptr<Writer>> idle;
+  for (int i = 0; i < 14; ++i) ASSERT_TRUE(idle.emplace_back(make(nowhere))->Write(zeros));
+  EXPECT_TRUE(Compress(sample, 1 << 20, make) == alone);
+}
+
 TEST(Codec, WriteFailuresArriveAndStay) {
   const std::string sample = Sample(9 << 20);
   constexpr static Sentinel kFull{"disk full"};

@@ -1,68 +1,27 @@
 // Our codecs beside the tools that a user would type, on the same file in the same run.
 //   codec_bench [FILE]      without one: a tar of this system's libraries
-#include <sys/resource.h>
 
-#include <chrono>
 #include <cstdio>
-#include <cstdlib>
-#include <fstream>
 #include <functional>
 #include <string>
 
 #include "base/codec.h"
+#include "bench/bench.h"
 #include "storage/chunked/compressor/compressor.h"
 
 namespace {
 
-double Seconds(const std::function<void()>& work) {
-  const auto begin = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-}
+using bench::Check;
+using bench::Seconds;
+using bench::Shell;
 
-class FileReader : public Reader {
- public:
-  explicit FileReader(const std::string& path) : file_(fopen(path.c_str(), "rb")) {
-    setvbuf(file_, nullptr, _IONBF, 0);
-  }
-  ~FileReader() override { fclose(file_); }
-  Result<size_t> Read(std::span<char> buffer) override {
-    return fread(buffer.data(), 1, buffer.size(), file_);
-  }
-
- private:
-  FILE* file_;
-};
-
-class FileWriter : public Writer {
- public:
-  explicit FileWriter(const std::string& path) : file_(path, std::ios::binary) {}
-  Status Write(std::string_view data) override {
-    file_.write(data.data(), static_cast<std::streamsize>(data.size()));
-    return {};
-  }
-
- private:
-  std::ofstream file_;
-};
-
-long SizeOf(const std::string& path) { return static_cast<long>(std::ifstream(path, std::ios::ate).tellg()); }
-
-void Shell(const std::string& command) {
-  if (system(command.c_str()) != 0) exit(1);
-}
-
-void Check(const Status& status) {
-  if (status) return;
-  fprintf(stderr, "%s\n", status.error().Message().c_str());
-  exit(1);
-}
+int64_t SizeOf(const std::string& path) { return Check(Check(OpenFile(path))->Size()); }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  char directory[] = "/tmp/codec-bench-XXXXXX";
-  const std::string dir = mkdtemp(directory), packed = dir + "/packed";
+  const TemporaryDirectory work = Check(TemporaryDirectory::New("", "codec-bench-"));
+  const std::string dir = work.Path(), packed = dir + "/packed";
   const std::string plain = argc > 1 ? argv[1] : dir + "/plain";
   if (argc == 1) {
     Shell("tar -C /usr/lib/x86_64-linux-gnu --exclude='*.a' --exclude='libLLVM*' -cf " + plain + " .");
@@ -108,10 +67,9 @@ int main(int argc, char** argv) {
   for (const auto& c : compressors) {
     const double seconds = Seconds([&] {
       if (c.command) return Shell(std::string(c.command) + " <" + plain + " >" + packed);
-      FileReader in(plain);
-      FileWriter out(packed);
-      auto writer = c.writer(out);
-      if (const auto copied = Copy(*writer, in); !copied) Check(copied.error());
+      const auto out = Check(CreateFile(packed));
+      const auto writer = c.writer(*out);
+      Check(Copy(*writer, *Check(OpenFile(plain))));
       Check(writer->Close());
     });
     report(c.what, seconds, true);
@@ -121,10 +79,8 @@ int main(int argc, char** argv) {
     if (std::string(d.what) == "zstd -dc") Shell("zstd -q -3 -T0 <" + plain + " >" + packed);
     report(d.what, Seconds([&] {
              if (d.command) return Shell(std::string(d.command) + " <" + packed + " >/dev/null");
-             auto reader = codec::Decompress(d.format, std::make_unique<FileReader>(packed));
-             if (!reader || !Drain(**reader)) exit(1);
+             Check(Drain(*Check(codec::Decompress(d.format, Check(OpenFile(packed))))));
            }),
            false);
   }
-  Shell("rm -r " + dir);
 }

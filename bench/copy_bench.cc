@@ -1,179 +1,105 @@
-// Copying an image of 1 GB beside what a user would type for the same, in the same run; with the peak memory
-// of each of our copies.
-//   copy_bench [DIRECTORY]      where to work; default /var/tmp
-#include <dirent.h>
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <chrono>
-#include <csignal>
-#include <cstdio>
-#include <cstdlib>
-#include <functional>
-#include <string>
-#include <vector>
-
-#include "base/file.h"
-#include "base/process.h"
-#include "image/copy/copy.h"
-#include "image/directory/directory.h"
-#include "image/docker/docker.h"
-#include "image/manifest/manifest.h"
-#include "image/manifest/oci.h"
-#include "image/oci/layout/layout.h"
-#include "tests/support/http_server.h"
+// Copies of an image of six layers (1 GB of real files) beside what a user would type for the same. Where we
+// sync our output the other side does, too, and it hashes what we hash.
+//   ninja -C build ferrik copy_bench && build/bench/copy_bench [DIRECTORY]     where to work; default
+//   /var/tmp
+#include "base/digest.h"
+#include "base/text.h"
+#include "bench/bench.h"
 
 namespace {
 
-template <class T>
-T check(Result<T> result) {
-  if (result) return std::move(result).Take();
-  fprintf(stderr, "%s\n", result.error().Message().c_str());
-  exit(1);
-}
+using bench::Check;
+using bench::Command;
+using bench::Shell;
 
-void check(const Status& status) {
-  if (status) return;
-  fprintf(stderr, "%s\n", status.error().Message().c_str());
-  exit(1);
-}
+constexpr int kLayers = 6;
+constexpr int64_t kLayerSize = 175 << 20;
 
-void shell(const std::string& command) {
-  if (system(command.c_str()) != 0) exit(1);
-}
-
-class AcceptAnything : public signature::PolicyContext {
- public:
-  Status IsRunningImageAllowed(const Context&, UnparsedImage&) override { return {}; }
-};
-
-struct Measured {
-  double seconds;
-  long peak;  // KiB
-};
-// In a process of its own, because only that has a peak of its own.
-Measured measure(const std::function<void()>& work) {
-  shell("sync");
-  const auto begin = std::chrono::steady_clock::now();
-  const pid_t child = fork();
-  if (child == 0) {
-    work();
-    _exit(0);
+// The image "plain" in the working directory, and its layers as layers/0, layers/1 ...
+void makeImage() {
+  Shell("mkdir layers plain; echo 'Directory Transport Version: 1.1' > plain/version");
+  std::vector<std::string> layers, diff_ids;
+  for (int i = 0; i < kLayers; ++i) {
+    const std::string layer = fmt::format("layers/{}", i);
+    bench::MakeTree("tree", kLayerSize, i, kLayers);
+    Shell("tar -C tree -cf " + layer + " .; rm -rf tree");
+    digest::Hasher hasher;
+    FunctionWriter hash([&](std::string_view data) -> Status {
+      hasher.Update(data);
+      return {};
+    });
+    const int64_t size = Check(Copy(hash, *Check(OpenFile(layer))));
+    Shell(fmt::format("ln {} plain/{}", layer, hasher.Sum().Encoded()));
+    diff_ids.push_back(Quote(hasher.Sum().String()));
+    layers.push_back(
+        fmt::format(R"({{"mediaType":"application/vnd.oci.image.layer.v1.tar","digest":{},"size":{}}})",
+                    diff_ids.back(), size));
   }
-  int status;
-  rusage usage;
-  wait4(child, &status, 0, &usage);
-  if (status != 0) exit(1);
-  return {std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count(), usage.ru_maxrss};
+  const std::string config =
+      fmt::format(R"({{"architecture":"amd64","os":"linux","rootfs":{{"type":"layers","diff_ids":[{}]}}}})",
+                  Join(diff_ids, ","));
+  const digest::Digest id = digest::FromBytes(config);
+  Check(AtomicWriteFile(fmt::format("plain/{}", id.Encoded()), config, 0644));
+  Check(AtomicWriteFile(
+      "plain/manifest.json",
+      fmt::format(R"({{"schemaVersion":2,"mediaType":"application/vnd.oci.image.manifest.v1+json",)"
+                  R"("config":{{"mediaType":"application/vnd.oci.image.config.v1+json",)"
+                  R"("digest":"{}","size":{}}},"layers":[{}]}})",
+                  id, config.size(), Join(layers, ",")),
+      0644));
 }
 
-void copyImage(const ImageReference& to, const ImageReference& from, const std::string& work,
-               copy::Options options = {}) {
-  AcceptAnything policy;
-  SystemContext sys;  // reads none of this machine's own settings
-  sys.BlobInfoCacheDir = sys.RegistriesDirPath = sys.SystemRegistriesConfDirPath = work + "/none";
-  sys.SystemRegistriesConfPath = work + "/registries.conf";
-  sys.AuthFilePath = work + "/auth.json";
-  sys.DockerInsecureSkipTLSVerify = OptionalBool::kYes;
-  options.SourceCtx = options.DestinationCtx = sys;
-  check(copy::Image({}, policy, to, from, options));
+// Lines of bash that work on each file $f of a directory, named $n; `hash FILE` copies its input there.
+constexpr std::string_view kHash = "hash() { tee $1 | openssl sha256 >/dev/null; }; mkdir theirs; ";
+std::string oneByOne(std::string_view directory, std::string_view line) {
+  return fmt::format("{}for f in {}/*; do n=${{f##*/}}; {}; done", kHash, directory, line);
 }
-
-// A registry on loopback. Returns its address once it answers.
-std::string startRegistry(std::unique_ptr<Process>& process, const std::string& work) {
-  const std::string host = http::TestServer().Host();
-  check(AtomicWriteFile(work + "/registries.conf", "", 0600));
-  check(AtomicWriteFile(work + "/registry.yml",
-                        fmt::format("version: 0.1\nlog: {{level: error, accesslog: {{disabled: true}}}}\n"
-                                    "storage: {{filesystem: {{rootdirectory: {}/registry}}}}\n"
-                                    "http: {{addr: {}, secret: x}}\n",
-                                    work, host),
-                        0600));
-  process = std::make_unique<Process>(
-      check(Process::Start({.program = "docker-registry",
-                            .arguments = {"docker-registry", "serve", work + "/registry.yml"},
-                            .death_signal = SIGKILL})));
-  shell("curl -s --retry 50 --retry-connrefused --retry-delay 1 http://" + host + "/v2/ >/dev/null");
-  return host;
+std::string allAtOnce(std::string_view directory, std::string_view line) {
+  return fmt::format("{}for f in {}/*; do n=${{f##*/}}; ({}) & done; wait", kHash, directory, line);
 }
-
-int64_t sizeOf(const std::string& directory) {
-  int64_t size = 0;
-  for (const DirectoryEntry& entry : check(ReadDirectory(directory))) {
-    if (entry.type == DT_REG) size += check(check(OpenFile(directory + "/" + entry.name))->Size());
-  }
-  return size;
-}
-
-// Four layers of programs and libraries, as they are in images, uncompressed.
-int64_t makeImage(const ImageReference& reference, const std::string& work) {
-  shell("mkdir " + work +
-        "/layers; cd /usr; find lib bin share -type f | grep -v '\\.a$' | tar cf - -T - 2>/dev/null | "
-        "head -c 1000000000 | split -b 250000000 - " +
-        work + "/layers/");
-  const auto destination = check(reference.NewImageDestination({}, {}));
-  const auto put = [&](Reader& stream, const char* type) {
-    const auto blob = check(destination->PutBlobWithOptions({}, stream, {}, {.Cache = &SharedNoCache()}));
-    return manifest::Descriptor{.MediaType = type, .Digest = blob.Digest, .Size = blob.Size};
-  };
-  std::vector<manifest::Descriptor> layers;
-  for (const DirectoryEntry& entry : check(ReadDirectory(work + "/layers"))) {
-    layers.push_back(put(*check(OpenFile(work + "/layers/" + entry.name)), manifest::kOciLayerType));
-  }
-  StringReader config(R"({"architecture":"amd64","os":"linux"})");
-  const auto manifest = manifest::OCI1FromComponents(put(config, manifest::kOciConfigType), layers);
-  check(destination->PutManifest({}, check(manifest.Serialize()), {}));
-  check(destination->Close());
-  return sizeOf(work + "/layers");
+// Verifies the source, and stores what the filter makes of it.
+std::string store(std::string_view filter) {
+  return fmt::format("openssl sha256 $f >/dev/null & {{ {}; }} <$f | hash theirs/$n; sync theirs/$n; wait $!",
+                     filter);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  const TemporaryDirectory directory =
-      check(TemporaryDirectory::New(argc > 1 ? argv[1] : "/var/tmp", "copy-bench"));
-  const std::string& work = directory.Path();
-  const auto image = check(directory::NewReference(work + "/image"));
-  const auto size = static_cast<double>(makeImage(*image, work));
-  const auto report = [&](const char* what, const Measured& m, const std::string& result) {
-    const auto stored = static_cast<double>(sizeOf(result));
-    printf("%-44s %6.2f s %6.0f MB/s  ratio %.3f  peak %4ld MB\n", what, m.seconds, size / 1e6 / m.seconds,
-           size / stored, m.peak / 1000);
-    fflush(stdout);
+  const TemporaryDirectory work = bench::WorkDirectory(argc, argv);
+  if (chdir(work.Path().c_str()) != 0) bench::Fail("cannot enter " + work.Path());
+  const bench::Registry registry(work.Path());
+  const std::string copy = bench::Ferrik() + " --insecure-policy copy -q ";
+  const std::string remote = "docker://" + registry.Host() + "/image:1";
+  makeImage();
+  Shell(copy + "dir:plain oci:layout:1; " + copy + "oci:layout:1 dir:gzip; " + copy +
+        "--dest-tls-verify=false dir:gzip " + remote +
+        "; mkdir packed; find gzip -size +1M -exec ln -t packed {} +; du -shl layers packed");
+
+  const auto row = [&](const char* what, const std::string& arguments, const char* against,
+                       const std::string& theirs) {
+    bench::Compare(what, Command(copy + arguments), against, Command(theirs));
+    Shell("rm -rf ours theirs");
   };
-  printf("%.0f MB in 4 layers\n", size / 1e6);
-
-  const std::string packed = work + "/packed";
-  report("pigz, one layer after the other", measure([&] {
-           shell("mkdir " + packed + "; cd " + work + "/layers; for l in *; do pigz <$l >" + packed +
-                 "/$l; sync " + packed + "/$l; done");
-         }),
-         packed);
-  report("ferrik, uncompressed directory to OCI layout",
-         measure([&] { copyImage(*check(oci::layout::NewReference(work + "/layout", "x")), *image, work); }),
-         work + "/layout/blobs/sha256");
-  report("cp, with sha256sum", measure([&] {
-           shell("mkdir " + work + "/cp; cd " + work + "/layers; for l in *; do (tee " + work +
-                 "/cp/$l <$l | sha256sum >/dev/null; sync " + work + "/cp/$l) & done; wait");
-         }),
-         work + "/cp");
-  report("ferrik, directory to directory",
-         measure([&] { copyImage(*check(directory::NewReference(work + "/copy")), *image, work); }),
-         work + "/copy");
-
-  std::unique_ptr<Process> registry;
-  const std::string host = startRegistry(registry, work);
-  const auto remote = check(docker::NewReference(check(reference::ParseNormalizedNamed(host + "/x:v1"))));
-  measure([&] { copyImage(*remote, *image, work, {.PreserveDigests = true}); });
-  report("curl, with sha256sum", measure([&] {
-           shell("mkdir " + work + "/curl; cd " + work +
-                 "/image; for l in $(find . -size +1M -printf '%f '); do (curl -s http://" + host +
-                 "/v2/x/blobs/sha256:$l | tee " + work + "/curl/$l | sha256sum >/dev/null; sync " + work +
-                 "/curl/$l) & done; wait");
-         }),
-         work + "/curl");
-  report("ferrik, registry to directory",
-         measure([&] { copyImage(*check(directory::NewReference(work + "/pulled")), *remote, work); }),
-         work + "/pulled");
+  row("plain dir to oci, zstd", "--dest-compress-format zstd dir:plain oci:ours", "zstd -T0, six at once",
+      allAtOnce("layers", store("zstd -T0")));
+  row("plain dir to oci, gzip", "dir:plain oci:ours", "pigz -6, six at once",
+      allAtOnce("layers", store("pigz -6")));
+  row("gzip oci to zstd", "--dest-compress-format zstd oci:layout:1 oci:ours",
+      "pigz -d | zstd -T0, layer after layer", oneByOne("packed", store("pigz -d | zstd -T0")));
+  row("registry to docker-archive", "--src-tls-verify=false " + remote + " docker-archive:ours",
+      "curl | pigz -d, layer after layer, then tar -c",
+      oneByOne(
+          "packed",
+          "curl -s http://" + registry.Host() +
+              "/v2/image/blobs/sha256:$n | tee >(openssl sha256 >/dev/null) | pigz -d | hash theirs/$n") +
+          "; tar -cf theirs/.tar theirs/*");
+  row("gzip dir to oci, unchanged", "dir:gzip oci:ours", "tee | openssl sha256, six at once",
+      allAtOnce("packed", "hash theirs/$n <$f; sync theirs/$n"));
+  row("plain dir to zstd:chunked", "--dest-compress-format zstd:chunked dir:plain oci:ours",
+      "zstd -11 -T0, six at once", allAtOnce("layers", store("zstd -11 -T0")));
+  row("registry to dir", "--src-tls-verify=false " + remote + " dir:ours",
+      "curl | openssl sha256, six at once",
+      allAtOnce("packed", "curl -s http://" + registry.Host() +
+                              "/v2/image/blobs/sha256:$n | hash theirs/$n; sync theirs/$n"));
 }

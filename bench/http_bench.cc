@@ -9,6 +9,7 @@
 #include <functional>
 
 #include "base/http/http.h"
+#include "bench/bench.h"
 #include "tests/support/http_server.h"
 
 namespace {
@@ -18,10 +19,10 @@ constexpr int64_t kSize = 2'000'000'000;
 double gigabytesPerSecond(const std::function<bool()>& work) {
   double best = 0;
   for (int i = 0; i < 3; ++i) {
-    const auto begin = std::chrono::steady_clock::now();
-    if (!work()) return 0;
-    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
-    best = std::max(best, static_cast<double>(kSize) / 1e9 / time.count());
+    bool worked = false;
+    const double seconds = bench::Seconds([&] { worked = work(); });
+    if (!worked) return 0;
+    best = std::max(best, static_cast<double>(kSize) / 1e9 / seconds);
   }
   return best;
 }

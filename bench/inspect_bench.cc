@@ -2,7 +2,6 @@
 // process. Most of it is start-up, handshakes and round trips.
 //   ninja ferrik inspect_bench && bench/inspect_bench
 #include <algorithm>
-#include <chrono>
 #include <csignal>
 #include <cstdio>
 
@@ -10,6 +9,7 @@
 #include "base/path.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "bench/bench.h"
 #include "tests/support/http_server.h"
 
 namespace {
@@ -24,13 +24,14 @@ std::string run(const std::vector<std::string>& arguments) {
 }
 
 double milliseconds(const std::vector<std::string>& arguments) {
-  const auto begin = std::chrono::steady_clock::now();
-  for (int i = 0; i < kRuns; ++i) run(arguments);
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count() / kRuns;
+  const double seconds = bench::Seconds([&] {
+    for (int i = 0; i < kRuns; ++i) run(arguments);
+  });
+  return seconds * 1000 / kRuns;
 }
 
 void write(const std::string& path, const std::string& text) {
-  if (!AtomicWriteFile(path, text, 0600)) Panic(path);
+  bench::Check(AtomicWriteFile(path, text, 0600));
 }
 
 }  // namespace

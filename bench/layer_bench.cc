@@ -1,14 +1,13 @@
 // Packing and unpacking a layer beside GNU tar and pigz, on the same tree in the same run.
 //   layer_bench [TREE] [WORK]      without them: /usr/lib, in a directory below /var/tmp
-#include <chrono>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <functional>
 #include <string>
 
 #include "base/file.h"
 #include "base/reexec.h"
+#include "bench/bench.h"
 #include "storage/archive/archive.h"
 #include "storage/archive/changes.h"
 #include "storage/chrootarchive/chrootarchive.h"
@@ -17,22 +16,13 @@ namespace {
 
 using namespace storage;
 
-void Check(const Status& status) {
-  if (status) return;
-  fprintf(stderr, "%s\n", status.error().Message().c_str());
-  exit(1);
-}
-
-void Shell(const std::string& command) {
-  if (std::system(("set -e; " + command).c_str()) != 0) exit(1);
-}
+using bench::Check;
+using bench::Seconds;
+using bench::Shell;
 
 void Measure(const char* what, const std::function<void()>& work) {
   Shell("sync");
-  const auto begin = std::chrono::steady_clock::now();
-  work();
-  const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-  printf("%-28s %7.2f s\n", what, seconds);
+  printf("%-28s %7.2f s\n", what, Seconds(work));
   fflush(stdout);
 }
 
@@ -61,10 +51,9 @@ int main(int argc, char** argv) {
   chrootarchive::RegisterEntries();
   if (reexec::Init(argc, argv)) return 0;
   const std::string tree = argc > 1 ? argv[1] : "/usr/lib";
-  const auto work = TemporaryDirectory::New(argc > 2 ? argv[2] : "/var/tmp", "layer-bench-");
-  if (!work) Check(work.error());
-  const std::string layer = work->Path() + "/layer.tar.gz", theirs = work->Path() + "/theirs",
-                    ours = work->Path() + "/ours", applied = work->Path() + "/applied";
+  const auto work = Check(TemporaryDirectory::New(argc > 2 ? argv[2] : "/var/tmp", "layer-bench-"));
+  const std::string layer = work.Path() + "/layer.tar.gz", theirs = work.Path() + "/theirs",
+                    ours = work.Path() + "/ours", applied = work.Path() + "/applied";
   Shell("mkdir " + theirs + " " + ours + " " + applied);
   Shell("tar -C " + tree + " -cf - . | pigz -1 > " + layer);  // reads the tree into memory, too
 
@@ -75,10 +64,9 @@ int main(int argc, char** argv) {
   Measure("ApplyUncompressedLayer", [&] { Check(Apply(layer, applied)); });
   Measure("diff -rq", [&] { Shell("diff -rq --no-dereference " + theirs + " " + ours); });
   Measure("ChangesDirs", [&] {
-    const auto changes = archive::ChangesDirs(applied, {}, theirs, {});
-    if (!changes) Check(changes.error());
-    if (!changes->empty()) {
-      printf("%zu differences, such as %s\n", changes->size(), changes->front().String().c_str());
+    const auto changes = Check(archive::ChangesDirs(applied, {}, theirs, {}));
+    if (!changes.empty()) {
+      printf("%zu differences, such as %s\n", changes.size(), changes.front().String().c_str());
     }
   });
 }

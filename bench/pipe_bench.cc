@@ -3,62 +3,57 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <cstdlib>
 
 #include "base/io.h"
 #include "base/task.h"
+#include "bench/bench.h"
 
 namespace {
-
-using Clock = std::chrono::steady_clock;
-
-double seconds(Clock::time_point since) {
-  return std::chrono::duration<double>(Clock::now() - since).count();
-}
 
 constexpr int64_t kTotal = int64_t{8} << 30;
 
 double ours(size_t piece) {
   const std::string data(piece, 'x');
-  const auto start = Clock::now();
-  auto reader = Produce({}, [&](const Context&, Writer& writer) -> Status {
-    for (int64_t n = 0; n < kTotal; n += static_cast<int64_t>(piece)) TRY(writer.Write(data));
-    return {};
+  return bench::Seconds([&] {
+    auto reader = Produce({}, [&](const Context&, Writer& writer) -> Status {
+      for (int64_t n = 0; n < kTotal; n += static_cast<int64_t>(piece)) TRY(writer.Write(data));
+      return {};
+    });
+    if (!Drain(*reader)) std::abort();
   });
-  if (!Drain(*reader)) std::abort();
-  return seconds(start);
 }
 
 double kernels(size_t piece) {
   int ends[2];
   if (pipe(ends) != 0) std::abort();
   const std::string data(piece, 'x');
-  const auto start = Clock::now();
-  Task writer([&]() -> Status {
-    for (int64_t n = 0; n < kTotal; n += static_cast<int64_t>(piece)) {
-      for (size_t done = 0; done < piece;) {
-        const ssize_t w = write(ends[1], data.data() + done, piece - done);
-        if (w <= 0) std::abort();
-        done += static_cast<size_t>(w);
+  return bench::Seconds([&] {
+    Task writer([&]() -> Status {
+      for (int64_t n = 0; n < kTotal; n += static_cast<int64_t>(piece)) {
+        for (size_t done = 0; done < piece;) {
+          const ssize_t w = write(ends[1], data.data() + done, piece - done);
+          if (w <= 0) std::abort();
+          done += static_cast<size_t>(w);
+        }
       }
+      close(ends[1]);
+      return {};
+    });
+    std::string buffer(kBufferSize, '\0');
+    while (read(ends[0], buffer.data(), buffer.size()) > 0) {
     }
-    close(ends[1]);
-    return {};
+    close(ends[0]);
   });
-  std::string buffer(kBufferSize, '\0');
-  while (read(ends[0], buffer.data(), buffer.size()) > 0) {
-  }
-  close(ends[0]);
-  return seconds(start);
 }
 
 double run(const char* command, int times) {
-  const auto start = Clock::now();
-  for (int i = 0; i < times; ++i) {
-    if (std::system(command) != 0) std::abort();
-  }
-  return seconds(start) / times * 1000;
+  return bench::Seconds([&] {
+           for (int i = 0; i < times; ++i) {
+             if (std::system(command) != 0) std::abort();
+           }
+         }) /
+         times * 1000;
 }
 
 }  // namespace

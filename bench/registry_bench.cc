@@ -5,39 +5,27 @@
 
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <functional>
 
 #include "base/file.h"
-#include "base/process.h"
 #include "base/task.h"
+#include "bench/bench.h"
 #include "image/docker/docker.h"
 #include "image/types/blobinfocache.h"
-#include "tests/support/http_server.h"
 
 namespace {
 
 constexpr int kLayers = 6;
 constexpr int64_t kLayerSize = 170'000'000;
 
-double seconds(const std::function<void()>& work) {
-  const auto begin = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-}
-
-void check(const Status& status) {
-  if (!status) Panic(status.error().Message());
-}
+using bench::Check;
+using bench::Seconds;
+using bench::Shell;
 
 void eachLayer(const std::function<Status(int)>& work) {
   std::vector<Task> tasks;
   for (int i = 0; i < kLayers; ++i) tasks.emplace_back([&work, i] { return work(i); });
-  for (Task& task : tasks) check(task.Join());
-}
-
-void shell(const std::string& command) {
-  if (system(("bash -c '" + command + "'").c_str()) != 0) Panic(command);
+  for (Task& task : tasks) Check(task.Join());
 }
 
 }  // namespace
@@ -46,25 +34,17 @@ int main() {
   signal(SIGPIPE, SIG_IGN);
   const auto directory = TemporaryDirectory::New("/dev/shm", "registry-bench-").value();
   const std::string& root = directory.Path();
-  const std::string host = http::TestServer().Host();
-  check(AtomicWriteFile(root + "/config.yml",
-                        "version: 0.1\nlog: {level: error, accesslog: {disabled: true}}\n"
-                        "storage: {filesystem: {rootdirectory: " +
-                            root + "/data}}\nhttp: {addr: " + host + ", secret: x}\n",
-                        0600));
-  Process server = Process::Start({.program = "docker-registry",
-                                   .arguments = {"docker-registry", "serve", root + "/config.yml"},
-                                   .death_signal = SIGKILL})
-                       .value();
+  const bench::Registry registry(root);
+  const std::string& host = registry.Host();
 
   std::vector<BlobInfo> layers;
   for (int i = 0; i < kLayers; ++i) {
     const std::string file = fmt::format("{}/layer{}", root, i);
-    shell(fmt::format(
+    Shell(fmt::format(
         "openssl enc -aes-128-ctr -K {:032x} -iv 0 -nopad -in /dev/zero 2> /dev/null | head -c {} > {}",
         i + 1, kLayerSize, file));
     digest::Hasher hasher;
-    check([&]() -> Status {
+    Check([&]() -> Status {
       auto reader = TRY(OpenFile(file));
       std::string buffer(1 << 20, '\0');
       while (const size_t n = TRY(reader->Read(buffer))) hasher.Update({buffer.data(), n});
@@ -80,20 +60,20 @@ int main() {
 
   // The registry writes each upload to /dev/shm; the second time it has everything already, so each run has
   // its own repository.
-  const double push = seconds([&] {
+  const double push = Seconds([&] {
     const auto destination = reference->NewImageDestination({}, sys).value();
     eachLayer([&](int i) -> Status {
       auto stream = TRY(OpenFile(fmt::format("{}/layer{}", root, i)));
       TRY(destination->PutBlobWithOptions({}, *stream, layers[i], {.Cache = &SharedNoCache()}));
       return {};
     });
-    check(destination->PutManifest(
+    Check(destination->PutManifest(
         {},
         R"({"schemaVersion":2,"mediaType":"application/vnd.oci.image.manifest.v1+json","config":{"mediaType":"application/vnd.oci.image.config.v1+json","digest":")" +
             layers[0].Digest.String() + R"(","size":170000000},"layers":[]})",
         {}));
   });
-  const double curl_push = seconds([&] {
+  const double curl_push = Seconds([&] {
     std::string all;
     for (int i = 0; i < kLayers; ++i) {
       all += fmt::format(
@@ -102,10 +82,10 @@ int main() {
           " curl -s -H Expect: -T {1}/layer{2} \"$l&digest={3}\" ) & ",
           host, root, i, layers[i].Digest);
     }
-    shell(all + "wait");
+    Shell(all + "wait");
   });
 
-  const double pull = seconds([&] {
+  const double pull = Seconds([&] {
     const auto source = reference->NewImageSource({}, sys).value();
     eachLayer([&](int i) -> Status {
       BlobStream blob = TRY(source->GetBlob({}, layers[i], SharedNoCache()));
@@ -117,12 +97,12 @@ int main() {
   });
   struct rusage usage;
   getrusage(RUSAGE_SELF, &usage);
-  const double curl_pull = seconds([&] {
+  const double curl_pull = Seconds([&] {
     std::string all;
     for (int i = 0; i < kLayers; ++i)
       all += fmt::format("curl -s http://{}/v2/bench/blobs/{} | tee {}/curled{} | sha256sum & ", host,
                          layers[i].Digest, root, i);
-    shell("( " + all + "wait ) > /dev/null");
+    Shell("( " + all + "wait ) > /dev/null");
   });
   printf("%-6s %8s %8s   seconds\n", "", "ferrik", "curl");
   printf("%-6s %8.2f %8.2f\n%-6s %8.2f %8.2f\n", "push", push, curl_push, "pull", pull, curl_pull);

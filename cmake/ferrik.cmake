@@ -43,7 +43,7 @@ function(ferrik_folder name)
     # The tests of what several threads share, again in the build with the thread sanitizer.
     if(SANITIZE STREQUAL thread AND name MATCHES "^(base|storage|image)$")
       add_test(NAME ${name}_threads WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-        COMMAND ${name}_test --gtest_filter=Pipe.*:Context.*:RwLock.*:Codec.*:Process.*:*Cache*:*Threads*)
+        COMMAND ${name}_test --gtest_filter=Pipe.*:Stages.*:CopyBlob.*:Context.*:RwLock.*:Codec.*:Process.*:*Cache*:*Threads*)
       set_tests_properties(${name}_threads PROPERTIES TIMEOUT 900 LABELS threads)
     endif()
   endif()

@@ -4,9 +4,13 @@
 //
 //   source > verify > count > decrypt > detect > [DiffID] > decompress > compress > encrypt > events > dest
 //
+// The slow stages work beside each other, so that a blob is as fast as the slowest: the source is read, its
+// digest computed, the decoder run and the DiffID computed each by a task of ReadAhead or SeeBeside, and the
+// compression is fed by one of Produce.
+//
 // Every reader borrows from the one before it, so that after the upload what is left of the chain can be
-// taken down from the outer end and the rest still read: the compression runs in a thread of its own, and
-// nothing that it reads from, or writes to, may be touched before it has ended.
+// taken down from the outer end and the rest still read. Nothing that a task reads from, or writes to, may be
+// touched before it has ended.
 #include <functional>
 
 #include "base/log.h"
@@ -21,47 +25,51 @@ namespace {
 
 using storage::chunked::format::GetTOCDigest;
 
-constexpr size_t kCompressionBuffer = 1 << 20;
 constexpr std::string_view kEncryptionAnnotations = "org.opencontainers.image.enc";
 
-// Passes a blob on and compares it with its digest where it ends.
-class digestingReader : public Reader {
- public:
-  digestingReader(std::unique_ptr<Reader> source, const digest::Digest& expected)
-      : source_(std::move(source)), expected_(expected), hasher_(expected.Algorithm()) {}
+UniqueFunction<Status(std::string_view)> hashInto(digest::Hasher& hasher) {
+  return [&hasher](std::string_view data) -> Status {
+    hasher.Update(data);
+    return {};
+  };
+}
 
-  Result<size_t> Read(std::span<char> buffer) override {
-    if (failed_) return *failed_;
-    const size_t n = TRY(source_->Read(buffer));
-    hasher_.Update({buffer.data(), n});
-    if (n > 0 || validationSucceeded) return n;
-    const digest::Digest actual = hasher_.Sum();
-    if (actual == expected_) {
-      validationSucceeded = true;
-      return 0;
-    }
-    failed_ = Errorf("Digest did not match, expected {}, got {}", expected_, actual);
-    return *failed_;
+// Compares a blob with its digest where it ends.
+class blobVerifier {
+ public:
+  explicit blobVerifier(const digest::Digest& expected)
+      : expected_(expected), hasher_(expected.Algorithm()) {}
+
+  // The blob, whose last read fails if it is another. The verifier must outlive it.
+  std::unique_ptr<Reader> Check(std::unique_ptr<Reader> source) {
+    return ReadAhead(std::move(source), hashInto(hasher_), [this] { return compare(); });
   }
 
   // Both false until the source has ended. Reading may happen in another thread: ask only after the end, or
   // an error, has arrived here.
   bool validationSucceeded = false;
-  bool ValidationFailed() const { return failed_.has_value(); }
+  bool validationFailed = false;
 
  private:
-  std::unique_ptr<Reader> source_;
+  Status compare() {
+    const digest::Digest actual = hasher_.Sum();
+    validationSucceeded = actual == expected_;
+    validationFailed = !validationSucceeded;
+    if (validationFailed) return Errorf("Digest did not match, expected {}, got {}", expected_, actual);
+    return {};
+  }
+
   const digest::Digest expected_;
   digest::Hasher hasher_;
-  std::optional<Error> failed_;
 };
 
 // Shows in the destination's message that it was the reading that failed.
 class errorAnnotationReader : public Reader {
  public:
   explicit errorAnnotationReader(Reader& reader) : reader_(reader) {}
-  Result<size_t> Read(std::span<char> buffer) override {
-    return TRY(reader_.Read(buffer), "happened during read");
+  Result<size_t> Read(std::span<char> buffer) override { return ReadThroughView(*this, buffer); }
+  Result<std::string_view> View(std::span<char> spare) override {
+    return TRY(reader_.View(spare), "happened during read");
   }
 
  private:
@@ -111,11 +119,7 @@ std::unique_ptr<Writer> diffIDWriter(const Context& ctx, const Algorithm* compre
     std::unique_ptr<Reader> plain = Borrow(reader);
     if (compression) plain = TRY(compression->Decompressor()(std::move(plain)));
     digest::Hasher hasher;
-    FunctionWriter hash([&](std::string_view data) -> Status {
-      hasher.Update(data);
-      return {};
-    });
-    TRY(Copy(hash, *plain));
+    TRY(Drain(*SeeBeside(std::move(plain), hashInto(hasher))));
     result = hasher.Sum();
     return {};
   });
@@ -191,9 +195,7 @@ class blobPipeline {
       return Errorf("invalid digest specification {}: {}{}", Quote(digest.String()), Wrap(valid.error()),
                     unsupported ? " " + Quote(digest.Algorithm()) : "");
     }
-    auto verifier = std::make_unique<digestingReader>(std::move(source), digest);
-    verifier_ = verifier.get();
-    stack(bar.ProxyReader(std::move(verifier)));
+    stack(verifier_.emplace(digest).Check(bar.ProxyReader(std::move(source))));
     return {};
   }
 
@@ -290,27 +292,21 @@ class blobPipeline {
 
   // Also sees to the DiffID, where the layer's uncompressed content passes, or in a thread beside.
   Status changeCompression() {
-    const bool hash_here = request_.needsDiffID && (compression_.Decompresses() || !detected_);
-    if (request_.needsDiffID && !hash_here) {
+    if (compression_.Decompresses()) {
+      auto plain = TRY(detected_->Decompressor()(borrowTop()));
+      stack(ReadAhead(std::move(plain), request_.needsDiffID ? hashInto(diff_id_hasher_) : nullptr));
+    } else if (request_.needsDiffID && !detected_) {
+      stack(SeeBeside(borrowTop(), hashInto(diff_id_hasher_)));
+    } else if (request_.needsDiffID) {
       diff_id_writer_ = diffIDWriter(transfer_.Get(), detected_, diff_id_);
-      seeOriginal([this](std::string_view data) { return diff_id_writer_->Write(data); });
+      stack(std::make_unique<TeeReader>(
+          borrowTop(), [this](std::string_view data) { return diff_id_writer_->Write(data); }));
     }
-    if (compression_.Decompresses()) stack(TRY(detected_->Decompressor()(borrowTop())));
-    if (hash_here) {
-      seeOriginal([this](std::string_view data) -> Status {
-        diff_id_hasher_.Update(data);
-        return {};
-      });
-    }
+    if (request_.needsDiffID) original_ = chain_.size();
     if (compression_.Compresses()) stack(compressedStream(*compression_.uploadedAlgorithm));
     // What the source said about the blob is true no longer.
     if (compression_.Compresses() || compression_.Decompresses()) info_ = BlobInfo{};
     return {};
-  }
-
-  void seeOriginal(UniqueFunction<Status(std::string_view)> see) {
-    stack(std::make_unique<TeeReader>(borrowTop(), std::move(see)));
-    original_ = chain_.size();
   }
 
   std::unique_ptr<Reader> compressedStream(const Algorithm& algorithm) {
@@ -318,8 +314,7 @@ class blobPipeline {
     return Produce(ctx_, [this, &input, &algorithm](const Context&, Writer& to) -> Status {
       const auto compressor = TRY(
           compression::CompressStreamWithMetadata(to, uploadedAnnotations_, ic_.compressionLevel, algorithm));
-      std::string buffer(kCompressionBuffer, '\0');
-      while (const size_t n = TRY(input.Read(buffer))) TRY(compressor->Write({buffer.data(), n}));
+      TRY(Copy(*compressor, input));
       return compressor->Close();
     });
   }
@@ -360,7 +355,7 @@ class blobPipeline {
     char more;
     const Result<size_t> last = top().Read({&more, 1});
     if (last) return *last == 0;
-    if (verifier_->ValidationFailed()) {
+    if (verifier_->validationFailed) {
       return Errorf("Internal error writing blob {}, digest verification failed but was ignored{}",
                     srcInfo_.Digest, Hide(last.error()));
     }
@@ -442,13 +437,13 @@ class blobPipeline {
   std::map<std::string, std::string> uploadedAnnotations_;  // written by the compression until it has ended
   bool decrypting_ = false;
   mirkal::EncryptLayerFinalizer finalizeEncryption_;
+  std::optional<blobVerifier> verifier_;
   digest::Digest diff_id_;
   digest::Hasher diff_id_hasher_;
   std::unique_ptr<Writer> diff_id_writer_;
 
   std::vector<std::unique_ptr<Reader>> chain_;
   std::optional<progressReader> reporting_;
-  digestingReader* verifier_ = nullptr;  // in the chain
   size_t original_ = 0;  // the length of the chain up to the layer as it was before compression
 };
 

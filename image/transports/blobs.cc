@@ -10,23 +10,23 @@ namespace transports {
 
 namespace {
 
-constexpr size_t kCopyBuffer = 1 << 20;
-constexpr int64_t kWriteOut = 16 << 20;
+constexpr int64_t kWriteOut = 2 << 20;
 
 }  // namespace
 
-Digester::Digester(Reader& stream, std::optional<digest::Digest> known) : stream_(stream) {
+Digester::Digester(Reader& stream, std::optional<digest::Digest> known) : stream_(Borrow(stream)) {
   if (known) {
-    known_ = std::move(*known);
-  } else {
-    hasher_.emplace();
+    digest_ = std::move(*known);
+    return;
   }
-}
-
-Result<size_t> Digester::Read(std::span<char> buffer) {
-  const size_t got = TRY(stream_.Read(buffer));
-  if (hasher_) hasher_->Update({buffer.data(), got});
-  return got;
+  const auto hash = [this](std::string_view data) -> Status {
+    hasher_.Update(data);
+    return {};
+  };
+  stream_ = SeeBeside(std::move(stream_), hash, [this]() -> Status {
+    digest_ = hasher_.Sum();
+    return {};
+  });
 }
 
 Digester DigestIfCanonicalUnknown(Reader& stream, const BlobInfo& info) {
@@ -52,7 +52,7 @@ Result<std::unique_ptr<Reader>> ComputeBlobInfo(const SystemContext& sys, Reader
   info.Digest = digester.Digest();
   info.Size = size;
   auto reader = std::make_unique<FileReader>(file->TakeDescriptor(), file->Path());
-  return WithOwner(std::move(reader), std::move(file));
+  return WithOwner(ReadAhead(std::move(reader)), std::move(file));
 }
 
 Result<UploadedBlob> StoreBlobFile(Reader& stream, const BlobInfo& info, const std::string& directory,
@@ -61,17 +61,18 @@ Result<UploadedBlob> StoreBlobFile(Reader& stream, const BlobInfo& info, const s
   const int fd = file.Descriptor();
   Digester digester = DigestIfCanonicalUnknown(stream, info);
   int64_t size = 0, written_out = 0;
-  std::string buffer(kCopyBuffer, '\0');
-  while (const size_t got = TRY(digester.Read(buffer))) {
-    TRY(WriteAll(fd, {buffer.data(), got}, file.Path()));
-    size += static_cast<int64_t>(got);
+  FunctionWriter writer([&](std::string_view data) -> Status {
+    TRY(WriteAll(fd, data, file.Path()));
+    size += static_cast<int64_t>(data.size());
     if (!temporary && size - written_out >= kWriteOut) {
       // Only starts the writing, so that little is left for the sync at the end. A mere hint: failure is
       // fine.
       sync_file_range(fd, written_out, size - written_out, SYNC_FILE_RANGE_WRITE);
       written_out = size;
     }
-  }
+    return {};
+  });
+  TRY(Copy(writer, digester));
   const digest::Digest digest = digester.Digest();
   if (info.Size != -1 && info.Size != size) {
     return Errorf("Size mismatch when copying {}, expected {}, got {}", digest, info.Size, size);

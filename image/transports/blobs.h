@@ -15,19 +15,21 @@
 
 namespace transports {
 
-// Passes a borrowed stream on, and hashes it unless the digest is known already. A known digest is trusted,
-// not checked.
+// Passes a borrowed stream on, and hashes it beside the reader's own work unless the digest is known already.
+// A known digest is trusted, not checked.
 class Digester : public Reader {
  public:
   Digester(Reader& stream, std::optional<digest::Digest> known);
-  Result<size_t> Read(std::span<char> buffer) override;
-  // Of everything read so far, or the known one.
-  digest::Digest Digest() const { return hasher_ ? hasher_->Sum() : known_; }
+  Digester(const Digester&) = delete;
+  Result<size_t> Read(std::span<char> buffer) override { return stream_->Read(buffer); }
+  Result<std::string_view> View(std::span<char> spare) override { return stream_->View(spare); }
+  // Once the stream has been read to its end.
+  digest::Digest Digest() const { return digest_; }
 
  private:
-  Reader& stream_;
-  digest::Digest known_;
-  std::optional<digest::Hasher> hasher_;
+  digest::Digest digest_;
+  digest::Hasher hasher_;
+  std::unique_ptr<Reader> stream_;
 };
 // Trusts a sha256 digest: for stores where a blob has one name only.
 Digester DigestIfCanonicalUnknown(Reader& stream, const BlobInfo& info);
