@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <latch>
 
+#include "base/codec.h"
 #include "image/blobinfocache/cache.h"
 #include "image/copy/copier.h"
 #include "image/copy/scripted_testing.h"
@@ -169,6 +170,11 @@ TEST(CopyBlob, FailuresAreToldAndLeaveNothingRunning) {
     content[content.size() - 1] ^= 1;
     return std::make_unique<StringReader>(content);
   };
+  // The time in a gzip header, which only the digest covers.
+  const Serve redated = [](const Context&, const BlobInfo&, std::string content) {
+    content[4] ^= 1;
+    return std::make_unique<StringReader>(content);
+  };
   const Serve longer = [](const Context&, const BlobInfo&, const std::string& content) {
     return std::make_unique<StringReader>(content + "x");
   };
@@ -203,11 +209,21 @@ TEST(CopyBlob, FailuresAreToldAndLeaveNothingRunning) {
     TRY(stream.Read({&byte, 1}));
     return Errorf("disk full");
   };
+  // When the stages have got their threads.
+  const Put full_later = [](const Context&, Reader& stream, const BlobInfo&) -> Result<UploadedBlob> {
+    LimitedReader some(stream, 3 << 19);
+    TRY(Drain(some));
+    return Errorf("disk full");
+  };
   const Put refuses = [](const Context&, Reader&, const BlobInfo&) -> Result<UploadedBlob> {
     return Errorf("disk full");
   };
 
   const TestLayer plain{Noise(3 << 20)}, gzip{gzipLayer(), manifest::kOciLayerGzipType};
+  StringWriter packed;
+  const auto packer = *codec::GzipWriter(packed, 1);
+  ASSERT_TRUE(packer->Write(plain.content) && packer->Close());
+  const TestLayer large_gzip{packed.text, manifest::kOciLayerGzipType};
   TestLayer unsized = plain;
   unsized.stated_size = 0;
   const std::string digest = digest::FromBytes(plain.content).String();
@@ -224,6 +240,8 @@ TEST(CopyBlob, FailuresAreToldAndLeaveNothingRunning) {
       {"forged, compressed", plain, forged, nullptr, &compression::Gzip, "Digest did not match, expected"},
       {"forged, recompressed", gzip, forged, nullptr, &compression::Zstd,
        "writing blob: happened during read: "},
+      {"forged, through all stages", large_gzip, redated, nullptr, &compression::Zstd,
+       "Digest did not match"},
       {"forged, to a hasty destination", plain, forged, hasty, nullptr,
        "digest verification failed but was ignored"},
       {"forged, to a deaf destination", plain, forged, deaf, nullptr,
@@ -244,6 +262,8 @@ TEST(CopyBlob, FailuresAreToldAndLeaveNothingRunning) {
       {"full", plain, good, full, nullptr, "writing blob: disk full"},
       {"full while it is compressed", plain, good, full, &compression::Gzip, "writing blob: disk full"},
       {"full while the source stalls", plain, stalled, full, nullptr, "writing blob: disk full"},
+      {"full while a task waits for the source", plain, stalled, full_later, nullptr,
+       "writing blob: disk full"},
       {"refused while the source stalls and is compressed", plain, stalled, refuses, &compression::Gzip,
        "writing blob: disk full"},
       {"refused while the source stalls and is recompressed", gzip, stalled, refuses, &compression::Zstd,
