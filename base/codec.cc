@@ -31,7 +31,9 @@ Format Detect(std::string_view head) {
   for (const Format format : kFormats) {
     if (head.starts_with(Magic(format))) return format;
   }
-  return Format::kNone;
+  // Skippable frames of zstd have magics of their own, and some writers begin with one.
+  const bool skippable = head.size() >= 4 && (head[0] & 0xf0) == 0x50 && head.substr(1, 3) == "\x2a\x4d\x18";
+  return skippable ? Format::kZstd : Format::kNone;
 }
 
 // ---- Reading ----
@@ -276,12 +278,8 @@ Result<std::unique_ptr<Reader>> Decompress(Format format, std::unique_ptr<Reader
       break;
   }
   auto reader = std::make_unique<DecodingReader>(std::move(stream), std::move(decoder), name);
-  const std::string_view magic = Magic(format);
-  const std::string_view head = TRY(reader->Peek(magic.size()));
-  // Skippable frames of zstd, which may also come first, have magics of their own.
-  const bool skippable = format == Format::kZstd && head.size() == 4 && (head[0] & 0xf0) == 0x50 &&
-                         head.substr(1) == "\x2a\x4d\x18";
-  if (head != magic && !skippable) return Errorf("{}: invalid header", name);
+  const std::string_view head = TRY(reader->Peek(Magic(format).size()));
+  if (Detect(head) != format) return Errorf("{}: invalid header", name);
   return reader;
 }
 

@@ -61,9 +61,10 @@ Result<const Algorithm*> AlgorithmByName(std::string_view name) {
 Result<Detected> DetectCompressionFormat(std::unique_ptr<Reader> in) {
   std::string head(kDetectionLength, '\0');
   head.resize(TRY(ReadUpTo(*in, head)));
+  const std::string_view prefix = codec::Magic(codec::Detect(head));
   Detected detected;
   for (const Algorithm* algorithm : kAlgorithms) {
-    if (!algorithm->Prefix().empty() && head.starts_with(algorithm->Prefix())) detected.algorithm = algorithm;
+    if (!prefix.empty() && algorithm->Prefix() == prefix) detected.algorithm = algorithm;
   }
   if (detected.algorithm) {
     LogDebug("Detected compression format {}", detected.algorithm->Name());

@@ -86,10 +86,12 @@ TEST(Tarball, RefusesAndDeletes) {
   ASSERT_FALSE(source);
   EXPECT_TRUE(source.error().Message().starts_with("error reading \"" + broken + "\": "))
       << source.error().Message();
-  for (const std::string name : {"xz", "zstd", "bzip2"}) {
-    files.Run("echo layer | " + name + " > other");
+  const std::pair<std::string, std::string> compressors[] = {
+      {"xz", "xz"}, {"bzip2", "bzip2"}, {"zstd", "zstd"}, {"pzstd", "zstd"}};  // with a skippable frame first
+  for (const auto& [program, name] : compressors) {
+    files.Run("echo layer | " + program + " > other");
     const auto refused = (*Transport().ParseReference(files.Path("other")))->NewImageSource({}, {});
-    ASSERT_FALSE(refused) << name;
+    ASSERT_FALSE(refused) << program;
     EXPECT_NE(refused.error().Message().find("compressed with " + name), std::string::npos);
   }
   EXPECT_FALSE(Transport().ParseReference(broken + ":" + gone));
