@@ -615,6 +615,14 @@ TEST(RegistryClient, ListsTagsOverPages) {
     return page("", pages < 2000 ? next.c_str() : "");
   });
   EXPECT_FALSE(list()) << "120 MB of links";
+
+  std::string tiny = "\"a\"";
+  for (int i = 0; i < 21; ++i) tiny += "," + tiny;
+  fixture.server.On("GET /v2/r/tags/list", {page("\"b\"", "more")});
+  fixture.server.On("GET /v2/r/tags/more*", {page(tiny.c_str(), "")});
+  const auto flood = list();
+  ASSERT_FALSE(flood);
+  EXPECT_EQ(flood.error().Message(), "reading tags list: more than 2097152 tags");
 }
 
 TEST(RegistryClient, ImagesKnowTheirRepository) {

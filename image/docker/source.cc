@@ -145,6 +145,9 @@ Result<std::string> nextPage(const Url& page, const std::string& link) {
   return url.query.empty() ? path : path + "?" + url.query;
 }
 
+// A short tag takes far more room in memory than in a page.
+constexpr int64_t kMostTags = limits::kTagList / sizeof(std::string);
+
 }  // namespace
 
 Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const SystemContext& sys,
@@ -167,6 +170,8 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
       return Errorf("fetching tags list: {}", Wrap(registryHTTPResponseToError(response)));
     const std::string body = TRY(ReadAtMost(*response.body, left), "reading tags list");
     left -= static_cast<int64_t>(body.size());
+    if (!manifest::CheckListLengths(body, kMostTags - std::ssize(tags)))
+      return Errorf("reading tags list: more than {} tags", kMostTags);
     const TagList page = TRY(json::Decode<TagList>(body));
     for (const std::string& tag : page.tags) {
       if (const auto tagged = reference::WithTag(repository, tag); tagged) {
