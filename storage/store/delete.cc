@@ -3,7 +3,6 @@
 // Records that use a layer are deleted before it, and children before their parents: wherever a deletion is
 // cut short, what is left is whole.
 #include <algorithm>
-#include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -107,18 +106,13 @@ Status checkUnused(const StoreState& state, const layers::LayerStore& layers, co
 
 // Those in the graph root and in the run root, at the same time.
 Status removeContainerDirectories(const StoreState& state, const std::string& id) {
-  std::mutex mutex;
-  std::vector<Error> failures;
   const auto remove = [&](const std::string& root) -> Status {
-    const Result<std::string> directory = joinBelow(state.directory(root, "containers"), id);
-    const Status removed = directory ? system::EnsureRemoveAll(*directory) : directory.error();
-    const std::lock_guard lock(mutex);
-    if (!removed) failures.push_back(removed.error());
-    return {};
+    return system::EnsureRemoveAll(TRY(joinBelow(state.directory(root, "containers"), id)));
   };
-  {
-    const Task data([&] { return remove(state.options.GraphRoot); });
-    const Task run_data([&] { return remove(state.options.RunRoot); });
+  Task run_data([&] { return remove(state.options.RunRoot); });
+  std::vector<Error> failures;
+  for (const Status& removed : {remove(state.options.GraphRoot), run_data.Join()}) {
+    if (!removed) failures.push_back(removed.error());
   }
   return ListErrors(std::move(failures));
 }
