@@ -21,7 +21,7 @@ bool overlap(uint64_t a, uint64_t a_size, uint64_t b, uint64_t b_size) {
 uint64_t find_room(const boot_params& params, uint64_t size, uint64_t physical_base) {
   constexpr uint64_t kStep = 0x200000, kLowest = 0x1000000;
   const uint64_t own_size = zero_end - kernel_entry;
-  for (int i = params.e820_entries - 1; i >= 0; --i) {
+  for (int i = e820_count(params) - 1; i >= 0; --i) {
     const boot_e820_entry& entry = params.e820_table[i];
     if (entry.type != kE820Ram || entry.size < size) continue;
     for (uint64_t at = (entry.addr + entry.size - size) / kStep * kStep; at >= entry.addr && at >= kLowest;

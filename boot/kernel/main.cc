@@ -47,7 +47,7 @@ void report_screen(const screen_info& s) {
 }
 
 void report_memory(const boot_params& p) {
-  for (int i = 0; i < p.e820_entries; ++i)
+  for (int i = 0; i < e820_count(p); ++i)
     line("e820", p.e820_table[i].addr, p.e820_table[i].size, p.e820_table[i].type);
   line("alt_mem_k", p.alt_mem_k);
   line("ext_mem_k", p.screen_info.ext_mem_k);

@@ -149,6 +149,11 @@ struct PACKED boot_params {
   uint8_t pad8[276];
 };
 
+// The entries of e820_table that are in use. A faulty loader may claim more than it holds.
+inline int e820_count(const boot_params& params) {
+  return params.e820_entries < kE820MaxEntries ? params.e820_entries : kE820MaxEntries;
+}
+
 #define BP_AT(field, offset) static_assert(offsetof(boot_params, field) == offset)
 static_assert(sizeof(boot_params) == 4096 && sizeof(screen_info) == 64 && sizeof(edd_info) == 82);
 static_assert(offsetof(screen_info, lfb_linelength) == 0x24 && offsetof(screen_info, pages) == 0x32);

@@ -34,11 +34,6 @@ constexpr uint64_t align_up(uint64_t value, uint64_t alignment) {
 // The boot parameters page in use; set first thing on every path.
 extern boot_params* active_boot_params;
 
-// The entries of e820_table that are in use. A faulty loader may claim more than it holds.
-inline int e820_count(const boot_params& params) {
-  return params.e820_entries < kE820MaxEntries ? params.e820_entries : kE820MaxEntries;
-}
-
 // ---- Ports and console --------------------------------------------------------------------------
 
 struct port_access_table {
