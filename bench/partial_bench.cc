@@ -70,8 +70,8 @@ int main(int argc, char** argv) {
   bench::Compare("1 % of the files changed", setting.Pull("partial", host, "2"), "the full pull",
                  setting.Pull("full", host, "2"));
 
-  // Once more for the bytes, since counting them takes time.
-  Front front(work.Path() + "/front", host);
+  // Once more for the bytes, since counting them takes time. It accepts as many ranges as the registry does.
+  Front front(work.Path() + "/front", host, "large_client_header_buffers 4 32k;");
   setting.Pull("counted", front.Host(), "1")();
   const int64_t first = front.TakeTraffic().bytes;
   setting.Pull("counted", front.Host(), "2")();
