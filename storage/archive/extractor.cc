@@ -51,6 +51,11 @@ Result<bool> ConvertReadWithHandler(const tar::Header& header, const std::string
 
 namespace {
 
+// Exclusively, so that most files take no look at what is there. The set-ID bits come with the owner.
+constexpr int kNewFile = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
+// Of a file whose content may wait in memory.
+constexpr int64_t kSmallFile = 512 << 10;
+
 // As it is, also before 1970; one that is not set leaves the file's as it is.
 timespec timeToTimespec(const Time& time) {
   if (time.IsZero()) return {.tv_sec = 0, .tv_nsec = UTIME_OMIT};
@@ -147,26 +152,32 @@ std::string Extractor::fullName(const std::string& name) const { return path::Jo
 Result<Extractor::Place> Extractor::Enter(const std::string& name, bool replace_whiteouts) {
   const std::string parent = path::Dir(name);
   if (!parent_.fd || parent_.name != parent) {
-    parent_.fd = TRY(openOrCreate(parent, replace_whiteouts));
+    parent_.fd = std::make_shared<const Fd>(TRY(openOrCreate(parent, replace_whiteouts)));
     parent_.name = parent;
     struct stat info;
-    if (fstat(parent_.fd.Get(), &info) != 0) return MakeSystemError(errno, "fstat", fullName(parent));
+    if (fstat(parent_.fd->Get(), &info) != 0) return MakeSystemError(errno, "fstat", fullName(parent));
     parent_.device = info.st_dev;
     parent_.inode = info.st_ino;
   }
-  return Place{parent_.fd.Get(), parent_.device, parent_.inode, path::Base(name)};
+  return Place{parent_.fd->Get(), parent_.device, parent_.inode, path::Base(name)};
 }
 
 // Opens a directory, and creates it with its parents when the archive has no entry for it.
 Result<Fd> Extractor::openOrCreate(const std::string& name, bool replace_whiteouts) {
   Result<Fd> found = OpenInRoot(root_.Get(), name, O_PATH | O_DIRECTORY);
   if (found || name == ".") return found;
+  if (!backlog_.Empty()) {  // one of its files may be on the way
+    TRY(Settle());
+    return openOrCreate(name, replace_whiteouts);
+  }
   const int number = found.error().Errno();
   if (number != ENOENT && !(number == ENOTDIR && settings_.overlay && replace_whiteouts)) return found;
 
   const Fd parent = TRY(openOrCreate(path::Dir(name), replace_whiteouts));
-  const Place place{parent.Get(), 0, 0, path::Base(name)};
   struct stat info;
+  if (fstat(parent.Get(), &info) != 0) return MakeSystemError(errno, "fstat", fullName(path::Dir(name)));
+  const Place place{parent.Get(), info.st_dev, info.st_ino, path::Base(name)};
+  TRY(claim(place));
   const bool exists = fstatat(place.directory, place.name.c_str(), &info, AT_SYMLINK_NOFOLLOW) == 0;
   // Only a whiteout gives way to a directory that nobody asked for by name.
   if (exists && !(settings_.overlay && replace_whiteouts && S_ISCHR(info.st_mode) && isWhiteOut(info))) {
@@ -175,12 +186,22 @@ Result<Fd> Extractor::openOrCreate(const std::string& name, bool replace_whiteou
   TRY(createDirectory(place, name, 0755));
   Target target{.directory = place.directory, .name = place.name.c_str(), .has_proc = has_proc_};
   TRY(target.Look(fullName(name)));
+  new_directories_.emplace(target.info.st_dev, target.info.st_ino);
   if (settings_.change_owner) TRY(changeOwner(target, settings_.root.UID, settings_.root.GID, name));
   // Whatever the umask is; a set-group-ID bit is inherited.
   if ((target.info.st_mode & 0777) != 0755 && !target.Chmod(0755 | (target.info.st_mode & S_ISGID))) {
     return MakeSystemError(errno, "chmod", fullName(name));
   }
   return OpenInRoot(root_.Get(), name, O_PATH | O_DIRECTORY);
+}
+
+// Comes before anything is put in a place. Returns whether that is sure to be empty.
+Result<bool> Extractor::claim(const Place& place) {
+  const size_t hash =
+      std::hash<std::string>()(fmt::format("{}:{}/{}", place.device, place.inode, place.name));
+  if (claimed_.insert(hash).second) return new_directories_.contains({place.device, place.inode});
+  TRY(Settle());
+  return false;
 }
 
 // How many levels an open directory lies below the destination. Its name does not tell: a link on the way may
@@ -215,6 +236,7 @@ Status Extractor::Remove(const std::string& name) {
 }
 
 Status Extractor::RemoveAt(int directory, const std::string& entry, const std::string& path) {
+  TRY(Settle());
   parent_.name = "/";  // the directory of the last entry may go as well, or the way to it
   depths_.clear();
   return RemoveAllAt(directory, entry, path);
@@ -251,15 +273,37 @@ Status Extractor::copy(Reader& content, int fd, const std::string& name) {
 }
 
 Result<Fd> Extractor::createFile(const Place& place, const std::string& name, mode_t mode) {
-  // Exclusively, so that most files take no look at what is there. The set-ID bits come with the owner.
-  constexpr int kFlags = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-  Fd fd(openat(place.directory, place.name.c_str(), kFlags, mode & 0777));
+  Fd fd(openat(place.directory, place.name.c_str(), kNewFile, mode & 0777));
   if (!fd && errno == EEXIST) {
     TRY(makeRoom(place, name, false));
-    fd = Fd(openat(place.directory, place.name.c_str(), kFlags, mode & 0777));
+    fd = Fd(openat(place.directory, place.name.c_str(), kNewFile, mode & 0777));
   }
   if (!fd) return MakeSystemError(errno, "open", fullName(name));
   return fd;
+}
+
+Status Extractor::finishFile(Fd file, const tar::Header& header, const std::string& name) {
+  TRY(applyHeader({.fd = file.Get()}, header, name));
+  const Status closed = file.Close();
+  return closed ? closed : MakeSystemError(closed.error().Errno(), "close", fullName(name));
+}
+
+Status Extractor::putOff(const Place& place, const std::string& name, const tar::Header& header, mode_t mode,
+                         Reader& content) {
+  std::string bytes(static_cast<size_t>(header.Size), '\0');
+  TRY(ReadFull(content, bytes));
+  // A directory that stays open for the backlog weighs so much that there are never many.
+  size_t weight =
+      bytes.size() + 2 * name.size() + (parent_.fd.use_count() == 1 ? Backlog::kBatchWeight / 16 : 4096);
+  for (const auto& [key, value] : header.PaxRecords) weight += key.size() + value.size() + 128;
+  return backlog_.Add(
+      weight, [=, this, directory = parent_.fd, entry = place.name, bytes = std::move(bytes)]() -> Status {
+        Fd file(openat(directory->Get(), entry.c_str(), kNewFile, mode & 0777));
+        if (!file) return MakeSystemError(errno, "open", fullName(name));
+        const Status written = WriteAll(file.Get(), bytes);
+        if (!written) return MakeSystemError(written.error().Errno(), "write", fullName(name));
+        return finishFile(std::move(file), header, name);
+      });
 }
 
 Status Extractor::createLink(const Place& place, const std::string& name, const tar::Header& header) {
@@ -275,6 +319,7 @@ Status Extractor::createLink(const Place& place, const std::string& name, const 
     if (symlinkat(header.Linkname.c_str(), place.directory, place.name.c_str()) == 0) return {};
     return MakeSystemError(errno, "symlink", path);
   }
+  TRY(Settle());
   const std::string target = path::Join(destination_, header.Linkname);
   if (!path::IsBelow(target, destination_)) {
     return Error::Of(
@@ -328,22 +373,23 @@ Status Extractor::Create(const std::string& name, const tar::Header& header, Rea
   const mode_t mode = settings_.force_mask.value_or(static_cast<mode_t>(header.Mode & 07777));
   const Place place = TRY(Enter(name));
   Target target{.directory = place.directory, .name = place.name.c_str(), .has_proc = has_proc_};
-  Fd file;
+  const bool empty = TRY(claim(place));
   switch (type) {
-    case tar::kRegular:
-      file = TRY(createFile(place, name, mode));
+    case tar::kRegular: {
+      if (empty && header.Size <= kSmallFile) return putOff(place, name, header, mode, content);
+      Fd file = TRY(createFile(place, name, mode));
       TRY(copy(content, file.Get(), name));
-      target.fd = file.Get();
-      break;
+      return finishFile(std::move(file), header, name);
+    }
     case tar::kHardLink:
     case tar::kSymlink:
       TRY(createLink(place, name, header));
       break;
     case tar::kDirectory: {
-      if (!TRY(createDirectory(place, name, mode)) && settings_.replace_attributes) {
-        TRY(dropAttributes(target, header, name));
-      }
+      const bool is_new = TRY(createDirectory(place, name, mode));
+      if (!is_new && settings_.replace_attributes) TRY(dropAttributes(target, header, name));
       TRY(target.Look(fullName(name)));
+      if (is_new) new_directories_.emplace(target.info.st_dev, target.info.st_ino);
       const int depth = name == "." ? 0 : TRY(depthOf(place.directory)) + 1;
       directories_.push_back({.name = name,
                               .depth = depth,
@@ -367,13 +413,7 @@ Status Extractor::Create(const std::string& name, const tar::Header& header, Rea
       }
     }
   }
-  TRY(applyHeader(target, header, name));
-  if (file) {
-    if (const Status closed = file.Close(); !closed) {
-      return MakeSystemError(closed.error().Errno(), "close", fullName(name));
-    }
-  }
-  return {};
+  return applyHeader(target, header, name);
 }
 
 Status Extractor::ApplyHeader(int file, const tar::Header& header, const std::string& name) {
@@ -465,6 +505,7 @@ Status Extractor::dropAttributes(const Target& target, const tar::Header& header
 }
 
 Status Extractor::Finish() {
+  TRY(Settle());
   // Deepest first: a directory may close the way to those below it. Of two entries for one, the later holds.
   std::stable_sort(directories_.begin(), directories_.end(),
                    [](const Unfinished& a, const Unfinished& b) { return a.depth > b.depth; });
@@ -502,6 +543,7 @@ Status Extractor::Handler::Setxattr(const std::string& path, const std::string& 
 
 Status Extractor::Handler::Mknod(const std::string& path, uint32_t mode, uint32_t device) {
   const Place place = TRY(extractor_.Enter(path, false));
+  TRY(extractor_.claim(place));
   const std::string full = extractor_.fullName(path);
   if (mknodat(place.directory, place.name.c_str(), mode, device) == 0) return {};
   const Error refused = MakeSystemError(errno, "mknod", full);

@@ -1,6 +1,11 @@
 // Creates the entries of untrusted archives beneath a directory. Anyone can publish an image, so a name, a
 // link met on the way and a link's target may be anything: each is resolved as though the directory were the
 // root of the file system, through open descriptors, and never again by its text alone. Used by one thread.
+//
+// Most of the time goes into creating small files, so Create may leave these to the pool. The tree is still
+// the one that the entries give in their order: a file is only put off when its place is sure to be empty,
+// and whatever could meet it there (the same name, a hard link, a removal, a path that is not found) waits
+// for the backlog first.
 #pragma once
 
 #include <sys/stat.h>
@@ -8,7 +13,9 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "base/error.h"
@@ -16,6 +23,7 @@
 #include "base/io.h"
 #include "base/tar.h"
 #include "base/time.h"
+#include "storage/archive/backlog.h"
 #include "storage/idtools/idtools.h"
 
 namespace storage::archive {
@@ -69,6 +77,10 @@ class Extractor {
   // directory is put there. The header's owner is one of this host.
   Status Create(const std::string& name, const tar::Header& header, Reader& content);
 
+  // The files that Create has put off are there once this has succeeded. For a caller that looks at the tree
+  // itself; the other calls here do it where they need to.
+  Status Settle() { return backlog_.Settle(); }
+
   // What Create does last, for a regular file that the caller has created and filled itself: owner, mode,
   // times and attributes. The one call that several threads may make at once.
   Status ApplyHeader(int file, const tar::Header& header, const std::string& name);
@@ -98,7 +110,7 @@ class Extractor {
   };
   struct Directory {
     std::string name;
-    Fd fd;
+    std::shared_ptr<const Fd> fd;  // files of the backlog hold it, too
     dev_t device = 0;
     ino_t inode = 0;
   };
@@ -114,6 +126,10 @@ class Extractor {
 
   Extractor(Fd root, std::string destination, const Settings& settings);
   Result<Fd> openOrCreate(const std::string& name, bool replace_whiteouts);
+  Result<bool> claim(const Place& place);
+  Status putOff(const Place& place, const std::string& name, const tar::Header& header, mode_t mode,
+                Reader& content);
+  Status finishFile(Fd file, const tar::Header& header, const std::string& name);
   Result<int> depthOf(int directory);
   Status makeRoom(const Place& place, const std::string& name, bool for_directory, bool* whiteout = nullptr);
   Result<Fd> createFile(const Place& place, const std::string& name, mode_t mode);
@@ -135,6 +151,9 @@ class Extractor {
   std::vector<Unfinished> directories_;
   std::string buffer_;
   Handler whiteouts_;
+  std::set<Identity> new_directories_;  // they hold nothing but what was claimed
+  std::unordered_set<size_t> claimed_;  // hashes of places: two that collide only cost a wait
+  Backlog backlog_;                     // settled before the rest goes
 };
 
 // The two things that Unpack makes of its options, for whoever must build the same tree in another way: the

@@ -164,6 +164,7 @@ class LayerApplier {
 
   // The directory of a marker is the layer's own and is there afterwards, as that of any entry.
   Result<Extractor::Place> enterMarker(const std::string& marker) {
+    TRY(extractor_.Settle());
     const Extractor::Place place = TRY(extractor_.Enter(marker));
     unpacked_.insert(key(place.device, place.inode, "."));
     return place;

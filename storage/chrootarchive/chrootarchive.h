@@ -30,4 +30,8 @@ Status untarHandler(Reader& stream, const std::string& destination, const archiv
 Result<int64_t> ApplyUncompressedLayer(const std::string& destination, Reader& layer,
                                        const archive::TarOptions& options = DefaultOptions());
 
+// For a helper that is about to make a layer its root: has the libraries read now what they would otherwise
+// read from the layer, where it may be anything.
+void LoadEverything();
+
 }  // namespace storage::chrootarchive

@@ -1,9 +1,10 @@
 // The copies' side. Everything that the C library or another one loads when it is first needed must be loaded
 // before the root changes: afterwards it would come from the layer, and run as root. Hence the look-ups in
-// enterRoot whose results nobody uses. Each copy works on its first thread, to which the new mount namespace,
-// the root and the working directory belong.
+// LoadEverything whose results nobody uses. The mount namespace and the root are changed on a copy's first
+// thread, before there is another: those that start later inherit them.
 #include <fcntl.h>
 #include <linux/capability.h>
+#include <malloc.h>
 #include <netdb.h>
 #include <pwd.h>
 #include <sched.h>
@@ -19,6 +20,7 @@
 #include "base/json.h"
 #include "base/path.h"
 #include "base/reexec.h"
+#include "base/task.h"
 #include "base/time.h"
 #include "storage/archive/diff.h"
 #include "storage/chrootarchive/chrootarchive.h"
@@ -40,20 +42,12 @@ Status realChroot(const std::string& path) {
   return {};
 }
 
-void loadEverything() {
-  getpwnam("storage");
-  addrinfo* addresses = nullptr;
-  if (getaddrinfo("localhost", nullptr, nullptr, &addresses) == 0) freeaddrinfo(addresses);
-  Time::Now();            // the time zone, for the log
-  unshare::IsRootless();  // reads /proc
-}
-
 // Makes the path the root. With pivot_root in a mount namespace of its own, so that not even a process that
 // is root inside finds the way back; with chroot where that is not allowed.
 Status enterRoot(const std::string& path) {
   const bool admin = TRY(unshare::HasCapability(CAP_SYS_ADMIN));
   const bool may_chroot = TRY(unshare::HasCapability(CAP_SYS_CHROOT));
-  loadEverything();
+  LoadEverything();
   if (!admin && may_chroot) return realChroot(path);
   if (::unshare(CLONE_NEWNS) != 0) {
     return Errorf("creating mount namespace before pivot: {}", Wrap(MakeSystemError(errno, "unshare")));
@@ -142,7 +136,7 @@ void applyLayer(int argc, char** argv) {
 void tar(int argc, char** argv) {
   finish([&]() -> Status {
     const std::string source = argument(argc, argv, 1), root = argument(argc, argv, 2);
-    loadEverything();
+    LoadEverything();
     TRY(realChroot(root.empty() ? source : root));  // for all threads: the archive is written by another one
     const archive::TarOptions options = TRY(readOptions(STDIN_FILENO));
     const auto stream = TRY(archive::TarWithOptions(source, options));
@@ -153,6 +147,16 @@ void tar(int argc, char** argv) {
 }
 
 }  // namespace
+
+void LoadEverything() {
+  getpwnam("storage");
+  addrinfo* addresses = nullptr;
+  if (getaddrinfo("localhost", nullptr, nullptr, &addresses) == 0) freeaddrinfo(addresses);
+  Time::Now();               // the time zone, for the log
+  unshare::IsRootless();     // reads /proc
+  Pool::Shared().Workers();  // reads /sys,
+  mallopt(M_ARENA_MAX, 1);   // and the allocator would read both for the heaps of further threads
+}
 
 void RegisterEntries() {
   reexec::Register("storage-applyLayer", applyLayer);

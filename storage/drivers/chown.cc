@@ -11,8 +11,8 @@
 #include "base/limits.h"
 #include "base/process.h"
 #include "base/reexec.h"
-#include "base/task.h"
 #include "base/text.h"
+#include "storage/chrootarchive/chrootarchive.h"
 #include "storage/directory/directory.h"
 #include "storage/system/system.h"
 
@@ -97,7 +97,7 @@ Status chownByMaps(int argc, char** argv) {
 
   // Nothing may be loaded or looked up once the root is the layer's: it would come from there. A layer with
   // its own /proc/sys would choose the overflow IDs, hence the mapping whose result nobody uses.
-  Pool::Shared();
+  chrootarchive::LoadEverything();
   idtools::IDMappings({{0, 0, 1}}, {{0, 0, 1}}).ToHostOverflow({1, 1});
   TRY(chrootOrChdir(argv[1]), "error chrooting to {}", Quote(argv[1]));
 

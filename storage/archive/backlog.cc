@@ -1,0 +1,40 @@
+#include "storage/archive/backlog.h"
+
+#include "base/task.h"
+
+namespace storage::archive {
+
+constexpr size_t kBatchesUnderWay = 12;
+
+Status Backlog::run(Batch batch) {
+  for (const auto& job : batch) TRY(job());
+  return {};
+}
+
+Status Backlog::awaitOldest() {
+  const Status status = under_way_.front().get();
+  under_way_.pop_front();
+  return status;
+}
+
+Status Backlog::Add(size_t weight, UniqueFunction<Status()> job) {
+  batch_.push_back(std::move(job));
+  weight_ += weight;
+  if (weight_ < kBatchWeight) return {};
+  weight_ = 0;
+  under_way_.push_back(
+      Pool::Shared().Submit([batch = std::exchange(batch_, {})]() mutable { return run(std::move(batch)); }));
+  return under_way_.size() < kBatchesUnderWay ? Status() : awaitOldest();
+}
+
+Status Backlog::Settle() {
+  weight_ = 0;
+  const Status newest = run(std::exchange(batch_, {}));
+  Status first;
+  while (!under_way_.empty()) {
+    if (const Status status = awaitOldest(); first) first = status;
+  }
+  return first ? newest : first;
+}
+
+}  // namespace storage::archive
