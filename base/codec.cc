@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
-#include <condition_variable>
 #include <deque>
 #include <future>
 #include <list>
@@ -353,20 +352,18 @@ class Shelf {
   // Runs `work` with a workplace. Where all memory is in use it waits, but only for jobs that are running.
   template <class Work>
   Result<Compressed> With(const Workplace::Kind& kind, Work work) {
+    TRY(unused_.Acquire({}, static_cast<int64_t>(kind.bytes)));
     Workplace place = take(kind);
     Result<Compressed> result = work(place);
     const std::lock_guard lock(mutex_);
-    in_use_ -= kind.bytes;
     idle_.push_back(std::move(place));
-    returned_.notify_all();
+    unused_.Release(static_cast<int64_t>(kind.bytes));
     return result;
   }
 
  private:
   Workplace take(const Workplace::Kind& kind) {
-    std::unique_lock lock(mutex_);
-    returned_.wait(lock, [&] { return in_use_ + kind.bytes <= kWorkplaces; });
-    in_use_ += kind.bytes;
+    const std::lock_guard lock(mutex_);
     if (const auto found = std::ranges::find(idle_, kind, &Workplace::kind); found != idle_.end()) {
       Workplace taken = std::move(*found);
       idle_.erase(found);
@@ -378,10 +375,10 @@ class Shelf {
     return {kind};
   }
 
+  Semaphore unused_{kWorkplaces};  // in turn, or small jobs would keep a large one waiting
   std::mutex mutex_;
-  std::condition_variable returned_;
   std::list<Workplace> idle_;
-  size_t in_use_ = 0, all_ = 0;  // bytes
+  size_t all_ = 0;  // bytes, idle or in use
 };
 
 // Pieces that are compressed on the pool and written in order. Whoever writes waits for its oldest one when
