@@ -45,6 +45,15 @@ inline constexpr int64_t kConfiguration = 128 << 20;
 // The paths of all directories that a table of contents implies without listing them, together: one name of a
 // million "a/" would imply a terabyte.
 inline constexpr int64_t kImpliedDirectories = 64 << 20;
+// The passphrase packets that are tried in an OpenPGP message, which has one in practice. The sender says
+// what a try costs: up to a tenth of a second.
+inline constexpr int kPassphraseTries = 4;
+// The recipients of a JWE: each costs an operation with every private key.
+inline constexpr int64_t kJweRecipients = 1000;
+// A YAML document with its aliases and merge keys written out, in bytes of memory: ten lines can name a
+// billion values. And its nesting, which is endless where an alias stands inside its own anchor.
+inline constexpr int64_t kYamlExpansion = 128 << 20;
+inline constexpr int kYamlDepth = 100;
 // Memory for reading xz: "xz -9" asks for 65 MiB; a header may ask for 4 GiB.
 inline constexpr uint64_t kXzMemory = 256 << 20;
 // A record file of the local store, or an item of big data that is read whole: 10,000 layers take 5 MiB.

@@ -1,87 +1,58 @@
 #include "cmd/ferrik/sync_config.h"
 
-#include <yaml-cpp/yaml.h>
-
-#include <algorithm>
+#include <functional>
 
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/text.h"
+#include "base/yaml.h"
 
 namespace ferrik {
 
 namespace {
 
-[[noreturn]] void refuse(const YAML::Node& node, const std::string& what) {
-  throw YAML::ParserException(node.Mark(), what);
+// A mapping whose values are all read in the same way.
+template <class T, class Read>
+Status readEntries(const YamlValue& mapping, Read read, Entries<T>& to) {
+  for (const auto& [key, value] : TRY(mapping.UniqueMembers()))
+    to.emplace_back(key, TRY(std::invoke(read, value)));
+  return {};
 }
 
-bool absent(const YAML::Node& node) { return !node.IsDefined() || node.IsNull(); }
-
-// As it is written: 1.10 stays "1.10".
-std::string text(const YAML::Node& node) {
-  if (absent(node)) return "";
-  if (!node.IsScalar()) refuse(node, "a text is expected here");
-  return node.Scalar();
+Result<OptionalBool> skipVerify(const YamlValue& value) {
+  if (value.Quoted()) return value.Wrong("true or false is expected");  // a text, whatever it says
+  const std::optional<bool> verify = TRY(value.Bool());
+  return verify ? NewOptionalBool(!*verify) : OptionalBool::kUnset;
 }
 
-std::vector<std::string> texts(const YAML::Node& node) {
-  if (absent(node)) return {};
-  if (!node.IsSequence()) refuse(node, "a list is expected here");
-  std::vector<std::string> result;
-  for (const YAML::Node& item : node) result.push_back(text(item));
-  return result;
-}
-
-template <class Read>
-auto entries(const YAML::Node& node, Read read) {
-  Entries<decltype(read(node))> result;
-  if (absent(node)) return result;
-  if (!node.IsMap()) refuse(node, "a mapping is expected here");
-  for (const auto& entry : node) {
-    const std::string key = text(entry.first);
-    const auto same = [&](const auto& earlier) { return earlier.first == key; };
-    if (std::any_of(result.begin(), result.end(), same))
-      refuse(entry.first, Quote(key) + " stands here twice");
-    result.emplace_back(key, read(entry.second));
+Result<DockerAuthConfig> credentials(const YamlValue& mapping) {
+  DockerAuthConfig result;
+  for (const auto& [key, value] : TRY(mapping.UniqueMembers())) {
+    const std::string text = TRY(value.Text());
+    if (key == "username") result.Username = text;
+    if (key == "password") result.Password = Secret(text);
+    if (key == "identitytoken") result.IdentityToken = Secret(text);
   }
   return result;
 }
 
-OptionalBool skipVerify(const YAML::Node& node) {
-  if (absent(node)) return OptionalBool::kUnset;
-  bool verify = false;
-  // A word in quotes is a text, whatever it says.
-  if (!node.IsScalar() || node.Tag() == "!" || !YAML::convert<bool>::decode(node, verify)) {
-    refuse(node, "true or false is expected here");
-  }
-  return NewOptionalBool(!verify);
-}
-
-registrySyncConfig registry(const YAML::Node& node) {
+Result<registrySyncConfig> registry(const YamlValue& mapping) {
   registrySyncConfig config;
-  for (const auto& [key, value] : entries(node, [](const YAML::Node& n) { return n; })) {
-    if (key == "images") config.Images = entries(value, texts);
-    if (key == "images-by-tag-regex") config.ImagesByTagRegex = entries(value, text);
-    if (key == "images-by-semver") config.ImagesBySemver = entries(value, text);
-    if (key == "tls-verify") config.SkipTLSVerify = skipVerify(value);
-    if (key == "cert-dir") config.CertDir = text(value);
-    if (key != "credentials") continue;
-    for (const auto& [name, credential] : entries(value, text)) {
-      if (name == "username") config.Credentials.Username = credential;
-      if (name == "password") config.Credentials.Password = Secret(credential);
-      if (name == "identitytoken") config.Credentials.IdentityToken = Secret(credential);
-    }
+  for (const auto& [key, value] : TRY(mapping.UniqueMembers())) {
+    if (key == "images") TRY(readEntries(value, &YamlValue::Texts, config.Images));
+    if (key == "images-by-tag-regex") TRY(readEntries(value, &YamlValue::Text, config.ImagesByTagRegex));
+    if (key == "images-by-semver") TRY(readEntries(value, &YamlValue::Text, config.ImagesBySemver));
+    if (key == "credentials") config.Credentials = TRY(credentials(value));
+    if (key == "tls-verify") config.SkipTLSVerify = TRY(skipVerify(value));
+    if (key == "cert-dir") config.CertDir = TRY(value.Text());
   }
   return config;
 }
 
-Result<sourceConfig> parse(const std::string& document) {
-  try {
-    return entries(YAML::Load(document), registry);
-  } catch (const YAML::Exception& error) {
-    return Errorf("{}", error.what());
-  }
+Result<sourceConfig> parse(const std::string& text) {
+  sourceConfig config;
+  TRY(readEntries(TRY(YamlValue::Parse(text)), registry, config));
+  return config;
 }
 
 }  // namespace

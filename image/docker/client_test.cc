@@ -813,11 +813,9 @@ TEST(SignatureStorage, IsConfigured) {
        "Error parsing signature storage configuration: \"docker\" namespace \"a.test\" defined both in "
        "\"0.yaml\" and "
        "\"1.yaml\""},
-      {{"- list"}, false, "parsing 0.yaml: a mapping is expected"},
-      {{"docker: {a.test: {}, a.test: {}}"}, false, "parsing 0.yaml: \"a.test\" is defined twice"},
-      {{"docker: {a.test: ['file:///a']}"},
-       false,
-       "parsing 0.yaml: yaml-cpp: error at line 1, column 18: a mapping is expected"},
+      {{"- list"}, false, "parsing 0.yaml: line 1: a mapping is expected"},
+      {{"docker: {a.test: {}, a.test: {}}"}, false, "parsing 0.yaml: line 1: \"a.test\" is defined twice"},
+      {{"docker: {a.test: ['file:///a']}"}, false, "parsing 0.yaml: line 1: a mapping is expected"},
       {{"default-docker: {lookaside: 'http://me:s3cret@x:y/'}"},
        false,
        "Invalid signature storage URL http://xxxxx@x:y/: parse \"http://xxxxx@x:y/\": invalid port \":y\" "

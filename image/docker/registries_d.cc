@@ -1,12 +1,11 @@
 #include "image/docker/registries_d.h"
 
-#include <yaml-cpp/yaml.h>
-
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "base/yaml.h"
 #include "storage/unshare/unshare.h"
 
 namespace docker {
@@ -22,43 +21,25 @@ std::string registriesDirPath(const SystemContext& sys) {
   return path::Join(sys.RootForImplicitAbsolutePaths, "/etc/vantor/registries.d");
 }
 
-registryNamespace readNamespace(const YAML::Node& node) {
+Result<registryNamespace> readNamespace(const YamlValue& mapping) {
   registryNamespace entry;
-  if (node.IsNull()) return entry;
-  if (!node.IsMap()) throw YAML::RepresentationException(node.Mark(), "a mapping is expected");
-  const auto text = [&node](const char* key) {
-    const YAML::Node value = node[key];
-    return value.IsDefined() && !value.IsNull() ? value.as<std::string>() : "";
-  };
-  entry.Lookaside = text("lookaside");
-  entry.LookasideStaging = text("lookaside-staging");
-  entry.SigStore = text("sigstore");
-  entry.SigStoreStaging = text("sigstore-staging");
-  if (const YAML::Node value = node["use-sigstore-attachments"]; value.IsDefined() && !value.IsNull())
-    entry.UseSigstoreAttachments = value.as<bool>();
+  TRY(mapping.Take("lookaside", entry.Lookaside));
+  TRY(mapping.Take("lookaside-staging", entry.LookasideStaging));
+  TRY(mapping.Take("sigstore", entry.SigStore));
+  TRY(mapping.Take("sigstore-staging", entry.SigStoreStaging));
+  TRY(mapping.Take("use-sigstore-attachments", entry.UseSigstoreAttachments));
   return entry;
 }
 
-Result<registryConfiguration> parseFile(const std::string& path) {
-  const std::string text = TRY(ReadFile(path, limits::kConfigurationFile));
+Result<registryConfiguration> parse(const std::string& text) {
+  const YamlValue file = TRY(YamlValue::Parse(text));
   registryConfiguration configuration;
-  try {
-    const YAML::Node document = YAML::Load(text);
-    if (document.IsNull()) return configuration;
-    if (!document.IsMap()) return Errorf("parsing {}: a mapping is expected", path);
-    if (const YAML::Node entry = document["default-docker"]; entry.IsDefined() && !entry.IsNull())
-      configuration.DefaultDocker = readNamespace(entry);
-    if (const YAML::Node scopes = document["docker"]; scopes.IsDefined() && !scopes.IsNull()) {
-      if (!scopes.IsMap()) return Errorf("parsing {}: \"docker\" must be a mapping", path);
-      for (const auto& scope : scopes) {
-        const auto name = scope.first.as<std::string>();
-        if (!configuration.Docker.emplace(name, readNamespace(scope.second)).second)
-          return Errorf("parsing {}: {} is defined twice", path, Quote(name));
-      }
-    }
-  } catch (const YAML::Exception& error) {
-    return Errorf("parsing {}: {}", path, error.what());
+  if (const YamlValue entry = TRY(file.Member("default-docker")); !entry.Absent()) {
+    configuration.DefaultDocker = TRY(readNamespace(entry));
   }
+  const YamlValue scopes = TRY(file.Member("docker"));
+  for (const auto& [scope, entry] : TRY(scopes.UniqueMembers()))
+    configuration.Docker[scope] = TRY(readNamespace(entry));
   return configuration;
 }
 
@@ -75,7 +56,8 @@ Result<registryConfiguration> loadAndMergeConfig(const std::string& directory) {
   for (const DirectoryEntry& entry : *entries) {
     if (!entry.name.ends_with(".yaml")) continue;
     const std::string file = path::Join(directory, entry.name);
-    registryConfiguration one = TRY(parseFile(file));
+    const std::string text = TRY(ReadFile(file, limits::kConfigurationFile));
+    registryConfiguration one = TRY(parse(text), "parsing {}", file);
     if (one.DefaultDocker) {
       if (all.DefaultDocker) {
         return Errorf("{} \"default-docker\" defined both in {} and {}", kTwice, Quote(default_origin),

@@ -81,6 +81,8 @@ TEST(Kelvra, FindsTheCluster) {
        "allowed, unable to read certificate-authority none.pem for k due to open none.pem: no such file or "
        "directory]"},
       {{"users: [{name: u, user: {token: [s3cret]}}]"},
+       "loading config file \"0\": line 1: a text is expected"},
+      {{"users: [{name: u, user: {token: *s3cret}}]"},
        "loading config file \"0\": line 1: not what a kubeconfig file has there"},
       {{"users: [{name: u, user: s3cret}]"}, "loading config file \"0\": line 1: a mapping is expected"},
   };

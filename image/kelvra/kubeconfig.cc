@@ -1,7 +1,6 @@
 #include "image/kelvra/kubeconfig.h"
 
 #include <fcntl.h>
-#include <yaml-cpp/yaml.h>
 
 #include <map>
 
@@ -9,6 +8,7 @@
 #include "base/limits.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "base/yaml.h"
 #include "storage/unshare/unshare.h"
 
 namespace kelvra {
@@ -69,71 +69,61 @@ struct Configuration {
 
 // ---- Reading a file ----
 
-std::string text(const YAML::Node& node, const char* key) {
-  const YAML::Node value = node[key];
-  return value.IsDefined() && !value.IsNull() ? value.as<std::string>() : "";
+Result<std::string> bytes(const YamlValue& mapping, const char* key) {
+  std::string text;
+  TRY(mapping.Take(key, text));
+  return TRY(FromBase64(text), "decoding {}", key);
 }
 
-Result<std::string> bytes(const YAML::Node& node, const char* key) {
-  return TRY(FromBase64(text(node, key)), "decoding {}", key);
+Status read(const YamlValue& mapping, Cluster& cluster) {
+  TRY(mapping.Take("server", cluster.server));
+  TRY(mapping.Take("certificate-authority", cluster.certificate_authority));
+  cluster.certificate_authority_data = TRY(bytes(mapping, "certificate-authority-data"));
+  std::optional<bool> insecure;
+  TRY(mapping.Take("insecure-skip-tls-verify", insecure));
+  cluster.insecure = insecure.value_or(false);
+  return {};
 }
 
-Result<Cluster> readCluster(const YAML::Node& node) {
-  Cluster cluster;
-  cluster.server = text(node, "server");
-  cluster.certificate_authority = text(node, "certificate-authority");
-  cluster.certificate_authority_data = TRY(bytes(node, "certificate-authority-data"));
-  const YAML::Node insecure = node["insecure-skip-tls-verify"];
-  cluster.insecure = insecure.IsDefined() && !insecure.IsNull() && insecure.as<bool>();
-  return cluster;
+Status read(const YamlValue& mapping, User& user) {
+  TRY(mapping.Take("client-certificate", user.client_certificate));
+  user.client_certificate_data = TRY(bytes(mapping, "client-certificate-data"));
+  TRY(mapping.Take("client-key", user.client_key));
+  user.client_key_data = Secret(TRY(bytes(mapping, "client-key-data")));
+  TRY(mapping.Take("token", user.token));
+  TRY(mapping.Take("username", user.username));
+  return mapping.Take("password", user.password);
 }
 
-Result<User> readUser(const YAML::Node& node) {
-  User user;
-  user.client_certificate = text(node, "client-certificate");
-  user.client_certificate_data = TRY(bytes(node, "client-certificate-data"));
-  user.client_key = text(node, "client-key");
-  user.client_key_data = Secret(TRY(bytes(node, "client-key-data")));
-  user.token = Secret(text(node, "token"));
-  user.username = text(node, "username");
-  user.password = Secret(text(node, "password"));
-  return user;
+Status read(const YamlValue& mapping, NamedContext& context) {
+  TRY(mapping.Take("cluster", context.cluster));
+  return mapping.Take("user", context.user);
 }
 
-Result<NamedContext> readContext(const YAML::Node& node) {
-  return NamedContext{text(node, "cluster"), text(node, "user")};
-}
-
-// A list of {name: N, KIND: record}; the last one of a name counts.
+// Under KINDs, a list of {name: N, KIND: record}; the last one of a name counts.
 template <class Record>
-Status readList(const YAML::Node& list, const char* kind, Result<Record> (*read)(const YAML::Node&),
-                std::map<std::string, Record>& to) {
-  if (!list.IsDefined() || list.IsNull()) return {};
-  if (!list.IsSequence()) return Errorf("a list of entries with \"name\" and \"{}\" is expected", kind);
-  for (const YAML::Node& entry : list) {
-    const YAML::Node record = entry[kind];
-    const bool absent = !record.IsDefined() || record.IsNull();
-    if (!absent && !record.IsMap()) return Errorf("line {}: a mapping is expected", record.Mark().line + 1);
-    to[text(entry, "name")] = absent ? Record() : TRY(read(record));
+Status readList(const YamlValue& file, const std::string& kind, std::map<std::string, Record>& to) {
+  const YamlValue list = TRY(file.Member(kind + "s"));
+  for (const YamlValue& entry : TRY(list.List())) {
+    std::string name;
+    TRY(entry.Take("name", name));
+    Record record;
+    TRY(read(TRY(entry.Member(kind)), record));
+    to[name] = std::move(record);
   }
   return {};
 }
 
 Result<Configuration> loadFromFile(const std::string& path) {
-  const std::string content = TRY(ReadFile(path, limits::kConfigurationFile));
+  const Result<YamlValue> file = YamlValue::Parse(TRY(ReadFile(path, limits::kConfigurationFile)));
+  // The parser's own words may quote the content, which may be a secret.
+  if (!file)
+    return Errorf("line {}: not what a kubeconfig file has there", file.error().As<YamlError>()->line);
   Configuration configuration;
-  try {
-    const YAML::Node document = YAML::Load(content);
-    if (document.IsNull()) return configuration;
-    if (!document.IsMap()) return Errorf("a mapping is expected");
-    TRY(readList(document["clusters"], "cluster", readCluster, configuration.clusters));
-    TRY(readList(document["users"], "user", readUser, configuration.users));
-    TRY(readList(document["contexts"], "context", readContext, configuration.contexts));
-    configuration.current_context = text(document, "current-context");
-  } catch (const YAML::Exception& error) {
-    // What it says names the place, not the content, which may be a secret.
-    return Errorf("line {}: not what a kubeconfig file has there", error.mark.line + 1);
-  }
+  TRY(readList(*file, "cluster", configuration.clusters));
+  TRY(readList(*file, "user", configuration.users));
+  TRY(readList(*file, "context", configuration.contexts));
+  TRY(file->Take("current-context", configuration.current_context));
   for (auto& [name, cluster] : configuration.clusters) cluster.origin = path;
   for (auto& [name, user] : configuration.users) user.origin = path;
   return configuration;

@@ -1,13 +1,13 @@
 #include "mirkal/pkcs11/config.h"
 
 #include <fmt/format.h>
-#include <yaml-cpp/yaml.h>
 
 #include <cstdio>
 #include <cstdlib>
 
 #include "base/file.h"
 #include "base/text.h"
+#include "base/yaml.h"
 
 namespace mirkal::pkcs11 {
 
@@ -15,29 +15,33 @@ namespace {
 
 constexpr int64_t kFileLimit = 1 << 20;
 
-// Gives `read` the document; what it and the library throw is the error.
-template <class Read>
-auto load(std::string_view text, Read read) -> Result<decltype(read(YAML::Node()))> {
-  try {
-    const YAML::Node document = YAML::Load(std::string(text));
-    if (!document.IsNull() && !document.IsMap()) return Errorf("yaml: the document is not a map");
-    return read(document);
-  } catch (const YAML::Exception& e) {
-    return Errorf("yaml: {}", e.what());
-  }
+Result<Pkcs11Config> readConfig(const YamlValue& mapping) {
+  Pkcs11Config config;
+  TRY(mapping.Take("module-directories", config.ModuleDirectories));
+  TRY(mapping.Take("allowed-module-paths", config.AllowedModulePaths));
+  return config;
 }
 
-// What stands under a name: empty when it is missing or null.
-template <class T>
-T member(const YAML::Node& map, const char* name) {
-  if (!map.IsDefined() || map.IsNull()) return T();
-  const YAML::Node value = map[name];
-  return !value.IsDefined() || value.IsNull() ? T() : value.as<T>();
+// The user's file has the same under "pkcs11".
+Result<Pkcs11Config> readUserConfig(std::string_view text) {
+  const YamlValue file = TRY(YamlValue::Parse(text));
+  return readConfig(TRY(file.Member("pkcs11")));
 }
 
-Pkcs11Config readConfig(const YAML::Node& map) {
-  return {member<std::vector<std::string>>(map, "module-directories"),
-          member<std::vector<std::string>>(map, "allowed-module-paths")};
+struct KeyFile {
+  std::string uri;
+  std::map<std::string, std::string> variables;
+};
+
+Result<KeyFile> readKeyFile(std::string_view text) {
+  const YamlValue file = TRY(YamlValue::Parse(text));
+  const YamlValue key = TRY(file.Member("pkcs11"));
+  const YamlValue module = TRY(file.Member("module"));
+  const YamlValue variables = TRY(module.Member("env"));
+  KeyFile result;
+  TRY(key.Take("uri", result.uri));
+  for (const auto& [name, value] : TRY(variables.Members())) result.variables[name] = TRY(value.Text());
+  return result;
 }
 
 std::string environment(const char* name) {
@@ -55,14 +59,13 @@ std::string getDefaultCryptoConfigOpts() {
 }  // namespace
 
 Result<Pkcs11Config> ParsePkcs11ConfigFile(std::string_view yaml) {
-  return TRY(load(yaml, readConfig), "Could not parse Pkcs11Config");
+  const YamlValue file = TRY(YamlValue::Parse(yaml), "Could not parse Pkcs11Config");
+  return TRY(readConfig(file), "Could not parse Pkcs11Config");
 }
 
 std::string ToYaml(const Pkcs11Config& config) {
-  YAML::Emitter out;
-  out << YAML::BeginMap << "module-directories" << config.ModuleDirectories << "allowed-module-paths"
-      << config.AllowedModulePaths << YAML::EndMap;
-  return std::string(out.c_str()) + "\n";
+  return YamlOfLists({{"module-directories", config.ModuleDirectories},
+                      {"allowed-module-paths", config.AllowedModulePaths}});
 }
 
 std::vector<std::string> GetDefaultModuleDirectories() {
@@ -89,22 +92,15 @@ Result<Pkcs11Config> GetUserPkcs11Config() {
     const auto text = ReadFile(path, kFileLimit);
     if (!text && IsNotExist(text.error())) continue;
     if (!text) return text.error();
-    return load(*text, [](const YAML::Node& file) { return readConfig(member<YAML::Node>(file, "pkcs11")); });
+    return TRY(readUserConfig(*text), "parsing {}", path);
   }
   return Errorf("No mirkal config file was found");
 }
 
 Result<Pkcs11KeyFileObject> ParsePkcs11KeyFile(std::string_view yaml) {
-  std::map<std::string, std::string> variables;
-  const std::string uri = TRY(load(yaml,
-                                   [&](const YAML::Node& file) {
-                                     variables = member<std::map<std::string, std::string>>(
-                                         member<YAML::Node>(file, "module"), "env");
-                                     return member<std::string>(member<YAML::Node>(file, "pkcs11"), "uri");
-                                   }),
-                              "Could not unmarshal pkcs11 keyfile");
-  Pkcs11Uri parsed = TRY(Pkcs11Uri::Parse(uri), "Could not parse Pkcs11URI from file");
-  return Pkcs11KeyFileObject{std::move(parsed), std::move(variables)};
+  KeyFile file = TRY(readKeyFile(yaml), "Could not unmarshal pkcs11 keyfile");
+  Pkcs11Uri parsed = TRY(Pkcs11Uri::Parse(file.uri), "Could not parse Pkcs11URI from file");
+  return Pkcs11KeyFileObject{std::move(parsed), std::move(file.variables)};
 }
 
 }  // namespace mirkal::pkcs11

@@ -1,10 +1,9 @@
 #include "image/signature/sigstore/parameters.h"
 
-#include <yaml-cpp/yaml.h>
-
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/text.h"
+#include "base/yaml.h"
 #include "image/signature/passphrase.h"
 #include "image/signature/sigstore/signer.h"
 
@@ -12,51 +11,40 @@ namespace signature::sigstore {
 
 namespace {
 
-using Member = std::function<Status(const YAML::Node&)>;
-
-Result<std::string> scalar(const YAML::Node& node) {
-  if (node.IsNull()) return "";
-  if (!node.IsScalar()) return Errorf("line {}: expected a text", node.Mark().line + 1);
-  return node.Scalar();
-}
+using Member = std::function<Status(const YamlValue&)>;
 
 Member into(std::string& text) {
-  return [&text](const YAML::Node& node) -> Status {
-    text = TRY(scalar(node));
+  return [&text](const YamlValue& value) -> Status {
+    text = TRY(value.Text());
     return {};
   };
 }
 Member into(Secret& secret) {
-  return [&secret](const YAML::Node& node) -> Status {
-    secret = Secret(TRY(scalar(node)));
+  return [&secret](const YamlValue& value) -> Status {
+    secret = Secret(TRY(value.Text()));
     return {};
   };
 }
 
 // A misspelt member would silently sign in another way than the user wants.
-Status readMembers(const YAML::Node& map, std::map<std::string, Member> members) {
-  if (map.IsNull()) return {};
-  if (!map.IsMap()) return Errorf("line {}: expected members", map.Mark().line + 1);
-  for (const auto& entry : map) {
-    const std::string name = TRY(scalar(entry.first));
+Status readMembers(const YamlValue& mapping, std::map<std::string, Member> members) {
+  for (const auto& [name, value] : TRY(mapping.Members())) {
     const auto member = members.extract(name);
-    if (member.empty()) {
-      return Errorf("line {}: {} is unknown or repeated", entry.first.Mark().line + 1, Quote(name));
-    }
-    TRY(member.mapped()(entry.second));
+    if (member.empty()) return value.Wrong(Quote(name) + " is unknown or repeated");
+    TRY(member.mapped()(value));
   }
   return {};
 }
 
-Status readFulcio(const YAML::Node& node, std::optional<SigningParameterFileFulcio>& destination) {
-  if (node.IsNull()) return {};
+Status readFulcio(const YamlValue& value, std::optional<SigningParameterFileFulcio>& destination) {
+  if (value.Absent()) return {};
   SigningParameterFileFulcio& fulcio = destination.emplace();
-  return readMembers(node, {{"fulcioURL", into(fulcio.FulcioURL)},
-                            {"oidcMode", into(fulcio.OIDCMode)},
-                            {"oidcIDToken", into(fulcio.OIDCIDToken)},
-                            {"oidcIssuerURL", into(fulcio.OIDCIssuerURL)},
-                            {"oidcClientID", into(fulcio.OIDCClientID)},
-                            {"oidcClientSecret", into(fulcio.OIDCClientSecret)}});
+  return readMembers(value, {{"fulcioURL", into(fulcio.FulcioURL)},
+                             {"oidcMode", into(fulcio.OIDCMode)},
+                             {"oidcIDToken", into(fulcio.OIDCIDToken)},
+                             {"oidcIssuerURL", into(fulcio.OIDCIssuerURL)},
+                             {"oidcClientID", into(fulcio.OIDCClientID)},
+                             {"oidcClientSecret", into(fulcio.OIDCClientSecret)}});
 }
 
 bool onlyComments(const std::string& text) {
@@ -69,15 +57,11 @@ bool onlyComments(const std::string& text) {
 Result<SigningParameterFile> parse(const std::string& text) {
   if (onlyComments(text)) return Errorf("the file is empty");
   SigningParameterFile file;
-  try {
-    TRY(readMembers(YAML::Load(text),
-                    {{"privateKeyFile", into(file.PrivateKeyFile)},
-                     {"privateKeyPassphraseFile", into(file.PrivateKeyPassphraseFile)},
-                     {"fulcio", [&](const YAML::Node& node) { return readFulcio(node, file.Fulcio); }},
-                     {"rekorURL", into(file.RekorURL)}}));
-  } catch (const YAML::Exception& e) {
-    return Errorf("{}", e.what());
-  }
+  TRY(readMembers(TRY(YamlValue::Parse(text)),
+                  {{"privateKeyFile", into(file.PrivateKeyFile)},
+                   {"privateKeyPassphraseFile", into(file.PrivateKeyPassphraseFile)},
+                   {"fulcio", [&](const YamlValue& value) { return readFulcio(value, file.Fulcio); }},
+                   {"rekorURL", into(file.RekorURL)}}));
   return file;
 }
 
