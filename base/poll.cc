@@ -39,3 +39,9 @@ Status Poller::Wait(std::span<pollfd> descriptors, std::optional<Context::Clock:
     return {};
   }
 }
+
+Result<size_t> WaitingReader::Read(std::span<char> buffer) {
+  pollfd input{.fd = file_.Descriptor(), .events = POLLIN};
+  TRY(poller_.Wait({&input, 1}));
+  return file_.Read(buffer);
+}

@@ -27,3 +27,14 @@ class Poller {
   Fd wake_;
   std::optional<std::stop_callback<std::function<void()>>> cancelled_;
 };
+
+// Reads from a terminal or a pipe until the context ends.
+class WaitingReader : public Reader {
+ public:
+  WaitingReader(const Context& ctx, Fd fd) : poller_(ctx), file_(std::move(fd)) {}
+  Result<size_t> Read(std::span<char> buffer) override;
+
+ private:
+  Poller poller_;
+  FileReader file_;
+};

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "mirkal/keywrap/gpg_client.h"
 #include "mirkal/keywrap/keys.h"
+#include "mirkal/keywrap/keywrap.h"
 #include "mirkal/pkcs11/config.h"
 
 namespace mirkal {
@@ -156,30 +157,35 @@ Result<List> processx509Certs(const std::vector<std::string>& keys) {
   return certificates;
 }
 
-// The user's public keys, for the recipients to be found in. Without GnuPG the others still get access.
-Result<std::optional<CryptoConfig>> EncryptWithGpg(const Context& ctx, const List& recipients) {
-  const auto client = keywrap::GPGClient::New(ctx);
-  if (!client) {
-    LogWarning("The \"pgp\" recipients get no access to the encrypted layers: {}", client.error());
-    return std::optional<CryptoConfig>();
-  }
-  const Secret keyring(TRY(client->ReadGPGPubRingFile(ctx)));
-  return std::optional(encryptWith({{"gpg-recipients", recipients}, {"gpg-pubkeyringfile", {keyring}}}));
+// The user's public keys, for the recipients to be found in.
+Result<CryptoConfig> EncryptWithGpg(const Context& ctx, const List& recipients) {
+  const auto client = TRY(keywrap::GPGClient::New(ctx), "the \"pgp\" recipients need GnuPG");
+  const Secret keyring(TRY(client.ReadGPGPubRingFile(ctx)));
+  return encryptWith({{"gpg-recipients", recipients}, {"gpg-pubkeyringfile", {keyring}}});
 }
 
+// Each wrapper looks for its own name only, so nobody would miss a provider that has none.
+Result<CryptoConfig> EncryptWithKeyProvider(const std::vector<std::string>& specifications) {
+  const Parameters providers = providerParameters(specifications);
+  for (const auto& [name, values] : providers) {
+    if (!keywrap::GetKeyWrapper("provider." + name))
+      return Errorf("key provider {} is not configured", Quote(name));
+  }
+  return encryptWith(providers);
+}
+
+// Every recipient gets access, or there is an error.
 Result<CryptoConfig> configForRecipients(const Context& ctx, const std::vector<std::string>& recipients) {
   const Recipients to = TRY(processRecipientKeys(recipients));
   std::vector<CryptoConfig> configs;
-  if (!to.gpg.empty()) {
-    if (auto config = TRY(EncryptWithGpg(ctx, to.gpg))) configs.push_back(std::move(*config));
-  }
+  if (!to.gpg.empty()) configs.push_back(TRY(EncryptWithGpg(ctx, to.gpg)));
   if (!to.certificates.empty()) configs.push_back(encryptWith({{"x509s", to.certificates}}));
   if (!to.jwe.empty()) configs.push_back(encryptWith({{"pubkeys", to.jwe}}));
   if (!to.pkcs11_public_keys.empty() || !to.pkcs11_files.empty()) {
     const auto modules = TRY(pkcs11::GetUserPkcs11Config());
     configs.push_back(EncryptWithPkcs11(modules, to.pkcs11_public_keys, to.pkcs11_files));
   }
-  if (!to.providers.empty()) configs.push_back(encryptWith(providerParameters(to.providers)));
+  if (!to.providers.empty()) configs.push_back(TRY(EncryptWithKeyProvider(to.providers)));
   return CombineCryptoConfigs(configs);
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/text.h"
+#include "mirkal/keywrap/keyprovider.h"
 #include "tests/support/scratch.h"
 
 namespace mirkal {
@@ -31,6 +32,9 @@ TEST(Keys, SortsWhatTheUserGives) {
       "openssl ecparam -name prime256v1 -genkey -noout -out ec.pem;"
       "openssl req -x509 -key rsa.pem -subj /CN=one -out one.crt; echo secret > password; echo hm > notes;"
       "printf secret > exact; head -c 100 /dev/zero | tr '\\0' a > long; mkdir provider");
+  for (const std::string name : {"kp1", ":x"}) {
+    keywrap::RegisterKeyWrapper("provider." + name, keywrap::NewKeyProviderKeyWrapper(name, {}));
+  }
   const std::string before = std::filesystem::current_path();
   std::filesystem::current_path(scratch.Path());  // where a folder has the name of a protocol
   const int descriptor = Open(scratch.Path("long"), O_RDONLY).value().Release();

@@ -6,7 +6,6 @@
 #include <cstdlib>
 
 #include "base/json.h"
-#include "base/log.h"
 #include "base/openpgp/key.h"
 #include "base/text.h"
 #include "mirkal/keys.h"
@@ -26,6 +25,7 @@ def answer(request):
     if base64.b64encode(b'hang') in request: time.sleep(1000)
     open(sys.argv[1], 'ab').write(request + b'\n')
     r = json.loads(request)
+    if base64.b64encode(b'mute') in request: return b'{}'
     if r['op'] == 'keywrap':
         return json.dumps({'keywrapresults': {'annotation': base64.b64encode(
             base64.b64decode(r['keywrapparams']['optsdata'])[::-1]).decode()}}).encode()
@@ -78,7 +78,10 @@ class LayerTest : public testing::Test {
         "> rita.gpg;"
         // Keys that nobody can encrypt for, one of them under an address that another key has, too.
         "for name in 'Rita (old) <rita@example.org>' 'Signer <signer@example.org>'; do "
-        "gpg --batch --passphrase '' --quick-gen-key \"$name\" ed25519 sign never; done");
+        "gpg --batch --passphrase '' --quick-gen-key \"$name\" ed25519 sign never; done;"
+        // Strangers: one whose user ID is no mailbox, and one without a name.
+        "for name in 'Release Key' '<nameless@example.org>'; do "
+        "gpg --batch --passphrase '' --quick-gen-key \"$name\" future-default default never; done");
 
     s.Run("mkdir tokens");
     s.Write("softhsm.conf", "directories.tokendir = " + s.Path("tokens") + "\n");
@@ -266,7 +269,9 @@ TEST_F(LayerTest, ReportsWhatProvidersSay) {
        "error while retrieving keyprovider protocol grpc output: Error from grpc method: rpc error: 200 OK, "
        "status 7: "
        "not for you: 100%"},
-      {"provider:missing", "no wrapped keys produced by encryption"},
+      {"provider:missing", "key provider \"missing\" is not configured"},
+      {"jwe:%rsa.pub provider:missing:x", "key provider \"missing\" is not configured"},
+      {"jwe:%rsa.pub provider:program:mute", "key provider \"program\" returned no wrapped key"},
   };
   for (const auto& c : cases) {
     const auto encrypted = encrypt(c.recipient, "text");
@@ -288,6 +293,7 @@ TEST_F(LayerTest, SpeaksWithGnuPg) {
   EXPECT_EQ(encrypt("pgp:signer@example.org pgp:Rita pgp:rita", "text").error().Message(),
             "unable to create entity list: PGP: No key found for the following recipients: rita, "
             "signer@example.org");
+  EXPECT_FALSE(encrypt("pgp:", "text"));
   const std::string path = getenv("PATH");
   scratch_->Run("mkdir -p programs; ln -sf $(which gpg) programs/gpg2");
   setenv("PATH", (scratch_->Path("programs") + ":" + path).c_str(), 1);
@@ -309,14 +315,9 @@ TEST_F(LayerTest, SpeaksWithGnuPg) {
   EXPECT_TRUE(openpgp::ReadKeyRing(exported.Reveal()).value()[0].key.IsSecret());
 
   setenv("PATH", "/nowhere", 1);
-  std::string lines;
-  logging::Capture(&lines);
-  const CryptoConfig crypto = config("pgp:Rita jwe:%rsa.pub", "").value();
-  logging::Capture(nullptr);
+  const auto without = config("pgp:Rita jwe:%rsa.pub", "");
   setenv("PATH", path.c_str(), 1);
-  EXPECT_EQ(crypto.EncryptConfig->Parameters.size(), 1u);
-  EXPECT_TRUE(crypto.EncryptConfig->Parameters.contains("pubkeys"));
-  EXPECT_NE(lines.find("level=warning msg=\"The \\\"pgp\\\" recipients get no access"), lines.npos) << lines;
+  EXPECT_FALSE(without) << "Rita would get no access";
 }
 
 // Without a token: an RSA key of the recipient is enough to encrypt, and OpenSSL reads it.
@@ -377,7 +378,8 @@ n = 0
 for enc in "A128CBC-HS256", "A192CBC-HS384", "A256CBC-HS512", "A128GCM", "A192GCM", "A256GCM":
     for alg in "RSA-OAEP", "RSA-OAEP-256", "ECDH-ES+A128KW", "ECDH-ES+A192KW", "ECDH-ES+A256KW":
         key = rsa if alg[0] == "R" else ec
-        token = jwe.JWE(b"from outside", json.dumps({"alg": alg, "enc": enc, "apu": "QQ"}), recipient=key)
+        token = jwe.JWE(b"from outside", json.dumps({"alg": alg, "enc": enc, "apu": "QQ"}), recipient=key,
+                        aad=b"more" if n % 4 == 1 else None)
         open("jwe%d" % n, "w").write(token.serialize(compact=n % 2 == 0))
         n += 1
 ')");
@@ -394,6 +396,15 @@ for enc in "A128CBC-HS256", "A192CBC-HS384", "A256CBC-HS512", "A128GCM", "A192GC
   EXPECT_TRUE(with("jwe:%odd.pub").ends_with("a JWE cannot name the curve secp256k1"));
   EXPECT_EQ(wrapper.UnwrapKey(Context(), keys, with("jwe:%public.jwk")).value().Reveal(), "x");
   EXPECT_EQ(wrapper.UnwrapKey(Context(), keys, "{}").error().Message(), "could not parse the JWE");
+
+  const auto crowd = [&](size_t strangers) {
+    std::string others;
+    for (size_t i = 0; i < strangers; ++i) others += R"({"header":{"alg":"RSA-OAEP"}},)";
+    return wrapper.UnwrapKey(Context(), *config("", "%ec.der").value().DecryptConfig,
+                             ReplaceAll(many, R"("recipients":[)", R"("recipients":[)" + others));
+  };
+  EXPECT_TRUE(crowd(100));
+  EXPECT_FALSE(crowd(2000));
 }
 
 // OpenSSL takes the structure apart, and another library decrypts what it finds.

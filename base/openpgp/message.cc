@@ -215,7 +215,8 @@ Result<std::string> Encrypt(const std::vector<Recipient>& recipients, const Secr
   return message + MakePacket(kProtectedEncrypted, '\x01' + sealed);
 }
 
-Result<Secret> Decrypt(std::string_view message, const std::vector<Entity>& keys, const Secret& passphrase) {
+Result<Secret> Decrypt(const Context& ctx, std::string_view message, const std::vector<Entity>& keys,
+                       const Secret& passphrase) {
   const EncryptedMessage encrypted = TRY(readEncrypted(message));
   Error failure("openpgp: incorrect key");
   const auto attempt = [&](const Result<Secret>& session_key) -> std::optional<Secret> {
@@ -224,9 +225,11 @@ Result<Secret> Decrypt(std::string_view message, const std::vector<Entity>& keys
     failure = data.error();
     return std::nullopt;
   };
+  int passphrase_tries = 0;
   for (const Packet& packet : encrypted.session_keys) {
+    TRY(ctx.Check());
     if (packet.tag == kPassphraseSessionKey) {
-      if (passphrase.Empty()) continue;
+      if (passphrase.Empty() || ++passphrase_tries > limits::kPassphraseTries) continue;
       if (auto data = attempt(fromPassphrase(packet.body, passphrase))) return std::move(*data);
       continue;
     }

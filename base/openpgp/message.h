@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/context.h"
 #include "base/error.h"
 #include "base/openpgp/key.h"
 #include "base/secret.h"
@@ -19,8 +20,9 @@ Result<std::string> Encrypt(const std::vector<Recipient>& recipients, const Secr
 
 // What the message holds, opened with a secret key of the keyring, or with the passphrase itself. The
 // passphrase also opens the secret keys; it is empty when there is none. Messages without protection against
-// changes are refused.
-Result<Secret> Decrypt(std::string_view message, const std::vector<Entity>& keys, const Secret& passphrase);
+// changes are refused. The context is asked between two tries.
+Result<Secret> Decrypt(const Context& ctx, std::string_view message, const std::vector<Entity>& keys,
+                       const Secret& passphrase);
 
 // The keys that a message is encrypted for, as far as it names them.
 Result<std::vector<uint64_t>> RecipientIds(std::string_view message);

@@ -3,6 +3,7 @@
 
 #include "base/openpgp/key.h"
 #include "base/openpgp/message.h"
+#include "base/openpgp/packet.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "tests/support/scratch.h"
@@ -73,29 +74,40 @@ TEST(OpenPgp, ExchangesMessagesWithGnuPg) {
       const std::string theirs = gpg.Run("gpg --encrypt --compress-algo " + std::string(compression) +
                                              (c.passphrase.empty() ? " --hidden-recipient " : " -r ") + name,
                                          text);
-      const auto read = Decrypt(theirs, secret, Secret(c.passphrase));
+      const auto read = Decrypt({}, theirs, secret, Secret(c.passphrase));
       EXPECT_EQ(read ? read->Reveal() : read.error().Message(), text) << compression;
     }
 
     std::string changed = ours;
     changed[changed.size() - 4000] ^= 1;
-    EXPECT_EQ(Decrypt(changed, secret, Secret(c.passphrase)).error().Message(),
+    EXPECT_EQ(Decrypt({}, changed, secret, Secret(c.passphrase)).error().Message(),
               "openpgp: wrong key, or the data were changed");
-    EXPECT_FALSE(Decrypt(ours, ring, Secret(c.passphrase)));
+    EXPECT_FALSE(Decrypt({}, ours, ring, Secret(c.passphrase)));
     if (!c.passphrase.empty()) {
-      EXPECT_EQ(Decrypt(ours, secret, Secret("wrong")).error().Message(),
+      EXPECT_EQ(Decrypt({}, ours, secret, Secret("wrong")).error().Message(),
                 "openpgp: the passphrase doesn't open the secret key");
     }
   }
 
   const std::string symmetric = gpg.Run("gpg --passphrase word --symmetric", "text");
-  EXPECT_EQ(Decrypt(symmetric, {}, Secret("word")).value().Reveal(), "text");
-  EXPECT_FALSE(Decrypt(symmetric, {}, Secret("other")));
+  EXPECT_EQ(Decrypt({}, symmetric, {}, Secret("word")).value().Reveal(), "text");
+  EXPECT_FALSE(Decrypt({}, symmetric, {}, Secret("other")));
 
   const auto is_signed = ReadUnverified(gpg.Run("gpg --sign -u user0", "text")).value();
   EXPECT_EQ(is_signed.contents, "text");
   EXPECT_EQ(is_signed.signer, ReadKeyRing(gpg.Run("gpg --export user0")).value()[0].key.Id());
   EXPECT_EQ(ReadUnverified(gpg.Run("gpg --store", "text")).value().signer, std::nullopt);
+}
+
+// The sender says what a try costs, up to a tenth of a second.
+TEST(OpenPgp, TriesOnlyAFewPassphrasePackets) {
+  Gpg gpg;
+  const std::string message = gpg.Run("gpg --symmetric --passphrase word", "text");
+  const std::string decoy = MakePacket(kPassphraseSessionKey, std::string("\4\x09\0\x08", 4));
+  std::string decoys;
+  for (int i = 0; i < 40; ++i) decoys += decoy;
+  EXPECT_TRUE(Decrypt({}, decoy + message, {}, Secret("word")));
+  EXPECT_FALSE(Decrypt({}, decoys + message, {}, Secret("word")));
 }
 
 TEST(OpenPgp, LeavesOutWhatIsNotValid) {

@@ -168,9 +168,11 @@ CommandPtr copyCmd(const globalOptions& global) {
            "source, with "
            "fallbacks)")
       .Short('f');
-  flags.AddList("encryption-key", &opts->encryptionKeys,
-                "*Experimental* key with the encryption protocol to use needed to encrypt the image (e.g. "
-                "jwe:/path/to/key.pem)");
+  flags.AddList(
+      "encryption-key", &opts->encryptionKeys,
+      "*Experimental* key with the encryption protocol to use needed to encrypt the image (e.g. "
+      "jwe:/path/to/key.pem)",
+      commandline::FlagSet::EmptyValue::kEmptyElement);  // an unset variable must not copy in the clear
   flags.AddList(
       "encrypt-layer", &opts->encryptLayer,
       "*Experimental* the 0-indexed layer indices, with support for negative indexing (e.g. 0 is the first "

@@ -122,10 +122,17 @@ Status inspectOptions::run(const commandline::Arguments& arguments, Writer& out)
 
 Status inspectOptions::print(const Context& ctx, const SystemContext& sys, ImageSource& source,
                              Writer& out) const {
-  const ManifestBlob top_level = TRY(retry::Fetch(
-                                         ctx, [&] { return source.GetManifest(ctx, {}); }, retryOpts),
-                                     "Error retrieving manifest for image");
-  if (raw && !config) {
+  const ImageReferencePtr reference = source.Reference();
+  const bool registry = reference->Transport().Name() == docker::Transport().Name();
+  const bool raw_manifest = raw && !config;
+  // What a registry sends for a digest is compared with it, also where nothing is going to parse it.
+  const auto fetch = [&] {
+    return raw_manifest && registry ? view::UnparsedInstance(source).Manifest(ctx)
+                                    : source.GetManifest(ctx, {});
+  };
+  const ManifestBlob top_level =
+      TRY(retry::Fetch(ctx, fetch, retryOpts), "Error retrieving manifest for image");
+  if (raw_manifest) {
     TRY(out.Write(top_level.Manifest), "Error writing manifest to standard output");
     return {};
   }
@@ -150,9 +157,8 @@ Status inspectOptions::print(const Context& ctx, const SystemContext& sys, Image
   Output output = summary(TRY(retry::Fetch(
       ctx, [&] { return view->Inspect(ctx); }, retryOpts)));
   output.Digest = TRY(manifest::Digest(top_level.Manifest), "Error computing manifest digest");
-  const ImageReferencePtr reference = source.Reference();
   if (const auto name = reference->DockerReference()) output.Name = name->Name();
-  if (!doNotListTags && reference->Transport().Name() == docker::Transport().Name()) {
+  if (!doNotListTags && registry) {
     output.RepoTags = TRY(repositoryTags(ctx, sys, *reference), "Error determining repository tags");
   }
   return writeOutput(out, output);

@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include "base/file.h"
+#include "base/poll.h"
 #include "cmd/ferrik/app.h"
 #include "common/auth/auth.h"
 
@@ -37,12 +38,12 @@ CommandPtr loginCmd(const globalOptions& global) {
   command->example = "ferrik login registry.example";
   command->run = [opts, &global](const commandline::Command&, const commandline::Arguments& arguments,
                                  Writer& out) -> Status {
-    FileReader input(TRY(Duplicate(STDIN_FILENO), "standard input"));
+    const Context ctx = global.commandTimeoutContext();
+    WaitingReader input(ctx, TRY(Duplicate(STDIN_FILENO), "standard input"));
     opts->loginOpts.Stdin = &input;
     opts->loginOpts.Stdout = &out;
     opts->loginOpts.AcceptRepositories = true;
-    return auth::Login(global.commandTimeoutContext(), registryContext(global, opts->tlsVerify),
-                       opts->loginOpts, arguments);
+    return auth::Login(ctx, registryContext(global, opts->tlsVerify), opts->loginOpts, arguments);
   };
   command->flags.Add("tls-verify", &opts->tlsVerify, kTlsVerifyHelp);
   command->flags.Merge(auth::GetLoginFlags(opts->loginOpts));

@@ -1,3 +1,5 @@
+#include <map>
+
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -28,6 +30,9 @@ struct syncOptions : twoImageOptions {
  private:
   Status checkKinds() const;
   Status sync(signature::PolicyContext& policy, const commandline::Arguments& arguments, Writer& out) const;
+  Status copyAll(const Context& ctx, signature::PolicyContext& policy,
+                 const std::vector<repoDescriptor>& descriptors, const std::string& target,
+                 copy::Options options) const;
   std::string destinationName(const std::string& argument, const ImageReference& reference,
                               const std::string& base) const;
 };
@@ -88,6 +93,24 @@ Result<ImageReferencePtr> destinationReference(const std::string& name, const st
              Quote(text));
 }
 
+// Which source each tag at the destination was given to. Sources of different names can have the same last
+// element, and the second would replace the first.
+class tagOwners {
+ public:
+  Status Claim(const ImageReference& to, const ImageReference& from) {
+    const auto name = to.DockerReference();
+    if (!name || !name->Tag()) return {};
+    const std::string source = transports::ImageName(from);
+    const std::string& owner = owners_.emplace(name->String(), source).first->second;
+    if (owner == source) return {};
+    return Errorf("{} is already the destination of {}; --scoped keeps their names apart",
+                  Quote(name->String()), Quote(owner));
+  }
+
+ private:
+  std::map<std::string, std::string> owners_;
+};
+
 Status syncOptions::sync(signature::PolicyContext& policy, const commandline::Arguments& arguments,
                          Writer& out) const {
   TRY(checkKinds());
@@ -105,6 +128,21 @@ Status syncOptions::sync(signature::PolicyContext& policy, const commandline::Ar
   options.PreserveDigests = preserveDigests;
   if (all) options.ImageListSelection = copy::ImageListSelection::kAllImages;
   options.OptimizeDestinationImageAlreadyExists = true;
+  return copyAll(ctx, policy, descriptors, arguments[1], std::move(options));
+}
+
+Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy,
+                            const std::vector<repoDescriptor>& descriptors, const std::string& target,
+                            copy::Options options) const {
+  tagOwners owners;
+  const auto copyOne = [&](const ImageReference& from, const ImageReference& to) -> Status {
+    TRY(ctx.Check());
+    TRY(owners.Claim(to, from));
+    if (dryRun) return {};
+    const auto attempt = [&] { return copy::Image(ctx, policy, to, from, options); };
+    TRY(retry::Fetch(ctx, attempt, retryOpts));
+    return {};
+  };
 
   if (dryRun) LogWarning("Running in dry-run mode");
   size_t synced = 0;
@@ -115,26 +153,21 @@ Status syncOptions::sync(signature::PolicyContext& policy, const commandline::Ar
     for (size_t i = 1; i <= count; ++i) {
       const ImageReference& from = *descriptor.ImageRefs[i - 1];
       const ImageReferencePtr to =
-          TRY(destinationReference(destinationName(arguments[1], from, descriptor.DirBasePath), destination));
+          TRY(destinationReference(destinationName(target, from, descriptor.DirBasePath), destination));
       const std::vector<logging::Field> entry = {{"from", transports::ImageName(from)},
                                                  {"to", transports::ImageName(*to)}};
       logging::Write(logging::Level::kInfo,
                      fmt::format("{} image ref {}/{}", dryRun ? "Would have copied" : "Copying", i, count),
                      entry);
-      if (!dryRun) {
-        const auto copied = retry::Fetch(
-            ctx, [&] { return copy::Image(ctx, policy, *to, from, options); }, retryOpts);
-        if (!copied && !keepGoing) {
-          return Errorf("Error copying ref {}: {}", Quote(transports::ImageName(from)), Wrap(copied.error()));
-        }
-        if (!copied) {
-          logging::Write(logging::Level::kError, "Error copying ref " + Quote(transports::ImageName(from)),
-                         {{"error", copied.error().Message()}});
-          failed = true;
-          continue;
-        }
+      const Status copied = copyOne(from, *to);
+      if (copied) {
+        ++synced;
+        continue;
       }
-      ++synced;
+      const std::string what = "Error copying ref " + Quote(transports::ImageName(from));
+      if (!keepGoing || ctx.Ended()) return Errorf("{}: {}", what, Wrap(copied.error()));
+      logging::Write(logging::Level::kError, what, {{"error", copied.error().Message()}});
+      failed = true;
     }
   }
   LogInfo("{} {} images from {} sources", dryRun ? "Would have synced" : "Synced", synced,

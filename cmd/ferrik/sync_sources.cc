@@ -103,7 +103,7 @@ Result<References> imagesToCopyFromDir(const std::string& source) {
 
 // ---- Files ----
 
-// One registry of a file. Whatever cannot be done is logged, and the rest goes on.
+// One registry of a file. Whatever cannot be done is logged, and the rest goes on, until the context ends.
 class registrySource {
  public:
   registrySource(const Context& ctx, std::string registry, const registrySyncConfig& config,
@@ -143,11 +143,13 @@ class registrySource {
   void addRepository(
       const std::string& repository,
       const std::function<Result<References>(const reference::Named&, const Fields&)>& images) {
+    if (ctx_.Ended()) return;
     const Fields entry = {{"repo", repository}, {"registry", registry_}};
     const auto name = parseRepositoryReference(registry_ + "/" + repository);
     if (!name) return skip("Error parsing repository name, skipping", name.error(), entry);
     logging::Write(Level::kInfo, "Processing repo", entry);
     auto references = images(*name, entry);
+    if (ctx_.Ended()) return;
     if (!references) return skip("Error processing repo, skipping", references.error(), entry);
     if (references->empty()) return logging::Write(Level::kWarning, "No refs to sync found", entry);
     descriptors_.push_back({"", std::move(*references), sys_});
@@ -236,6 +238,7 @@ Result<std::vector<repoDescriptor>> imagesToCopy(const Context& ctx, const std::
            registrySource(ctx, registry, config, sys).imagesToCopyFromRegistry()) {
         descriptors.push_back(std::move(descriptor));
       }
+      TRY(ctx.Check(), "Error listing the images of {}", registry);
     }
     return descriptors;
   }

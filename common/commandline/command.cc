@@ -1,6 +1,7 @@
 #include "common/commandline/command.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/text.h"
 
@@ -44,85 +45,86 @@ Status set(const Flag& flag, std::string_view value) {
   return {};
 }
 
-// Reads the options of the words and finds the command. Words behind "--" are arguments as they stand.
-Result<Line> parse(Command& root, const Arguments& words) {
-  Line line{.path = {&root}};
-  for (size_t i = 0; i < words.size(); ++i) {
-    const std::string& word = words[i];
-    if (word == "--") {
-      line.arguments.insert(line.arguments.end(), words.begin() + static_cast<ptrdiff_t>(i) + 1, words.end());
-      break;
-    }
-    if (word.size() < 2 || word[0] != '-') {
-      Command* child = line.arguments.empty() ? line.Last().Find(word) : nullptr;
-      if (child) {
-        line.path.push_back(child);
+// Reads the options of the words and finds the command.
+class Parser {
+ public:
+  Parser(Command& root, const Arguments& words) : line_{.path = {&root}}, rest_(words) {}
+
+  Result<Line> Parse() && {
+    while (!rest_.empty()) {
+      const std::string& word = next();
+      if (word == "--") break;
+      if (word.starts_with("--")) {
+        TRY(longOption(word));
+      } else if (word.size() > 1 && word[0] == '-') {
+        TRY(shortOptions(word));
       } else {
-        line.arguments.push_back(word);
+        commandOrArgument(word);
       }
-      continue;
     }
-    if (word.starts_with("--")) {
-      const auto [name, value, has_value] = Cut(std::string_view(word).substr(2), "=");
-      const Flag* flag = line.Find(name);
-      if (!flag) {
-        if (name == "help") {
-          line.help = !has_value || TRY(ParseBool(value), "--{}", name);
-          continue;
-        }
-        if (name == "version" && line.path.size() == 1 && !root.version.empty()) {
-          line.version = !has_value || TRY(ParseBool(value), "--{}", name);
-          continue;
-        }
-        return Errorf("unknown flag: --{}", name);
-      }
-      if (has_value) {
-        TRY(set(*flag, value));
-      } else if (!flag->needs_value) {
-        TRY(set(*flag, "true"));
-      } else if (++i < words.size()) {
-        TRY(set(*flag, words[i]));
-      } else {
-        return Errorf("flag needs an argument: --{}", name);
-      }
-      continue;
-    }
-    // One or more short options; the last may take a value, joined to it or in the next word.
-    for (std::string_view letters = std::string_view(word).substr(1); !letters.empty();) {
-      const char letter = letters[0];
-      letters.remove_prefix(1);
-      const Flag* flag = line.FindShort(letter);
-      if (!flag) {
-        if (letter == 'h') {
-          line.help = true;
-          continue;
-        }
-        if (letter == 'v' && line.path.size() == 1 && !root.version.empty()) {
-          line.version = true;
-          continue;
-        }
-        return Errorf("unknown shorthand flag: {} in {}", Quote(std::string(1, letter)), word);
-      }
-      if (!flag->needs_value) {
-        if (letters.starts_with('=')) {
-          TRY(set(*flag, letters.substr(1)));
-          break;
-        }
-        TRY(set(*flag, "true"));
-        continue;
-      }
-      if (!letters.empty()) {
-        TRY(set(*flag, letters.substr(letters[0] == '=' ? 1 : 0)));
-      } else if (++i < words.size()) {
-        TRY(set(*flag, words[i]));
-      } else {
-        return Errorf("flag needs an argument: {} in {}", Quote(std::string(1, letter)), word);
-      }
-      break;
+    // Words behind "--" are arguments as they stand.
+    line_.arguments.insert(line_.arguments.end(), rest_.begin(), rest_.end());
+    return std::move(line_);
+  }
+
+ private:
+  const std::string& next() {
+    const std::string& word = rest_.front();
+    rest_ = rest_.subspan(1);
+    return word;
+  }
+
+  bool hasVersion() const { return line_.path.size() == 1 && !line_.Last().version.empty(); }
+
+  void commandOrArgument(const std::string& word) {
+    if (Command* child = line_.arguments.empty() ? line_.Last().Find(word) : nullptr) {
+      line_.path.push_back(child);
+    } else {
+      line_.arguments.push_back(word);
     }
   }
-  return line;
-}
+
+  // --name, --name=value, or --name with its value in the next word.
+  Status longOption(std::string_view word) {
+    const auto [name, value, has_value] = Cut(word.substr(2), "=");
+    if (const Flag* flag = line_.Find(name)) {
+      if (has_value) return set(*flag, value);
+      if (!flag->needs_value) return set(*flag, "true");
+      if (rest_.empty()) return Errorf("flag needs an argument: --{}", name);
+      return set(*flag, next());
+    }
+    const bool version = name == "version" && hasVersion();
+    if (name != "help" && !version) return Errorf("unknown flag: --{}", name);
+    (version ? line_.version : line_.help) = !has_value || TRY(ParseBool(value), "--{}", name);
+    return {};
+  }
+
+  // One or more letters; the last may take a value, joined to it or in the next word.
+  Status shortOptions(std::string_view word) {
+    for (size_t i = 1; i < word.size(); ++i) {
+      const std::string_view letter = word.substr(i, 1), behind = word.substr(i + 1);
+      if (const Flag* flag = line_.FindShort(word[i])) {
+        if (behind.starts_with('=')) return set(*flag, behind.substr(1));
+        if (flag->needs_value) {
+          if (!behind.empty()) return set(*flag, behind);
+          if (rest_.empty()) return Errorf("flag needs an argument: {} in {}", Quote(letter), word);
+          return set(*flag, next());
+        }
+        TRY(set(*flag, "true"));
+      } else if (letter == "h") {
+        line_.help = true;
+      } else if (letter == "v" && hasVersion()) {
+        line_.version = true;
+      } else {
+        return Errorf("unknown shorthand flag: {} in {}", Quote(letter), word);
+      }
+    }
+    return {};
+  }
+
+  Line line_;
+  std::span<const std::string> rest_;
+};
 
 // "help copy" is "copy --help".
 Status printHelpOf(Command& root, const Arguments& names, Writer& out) {
@@ -243,7 +245,7 @@ Status Execute(Command& root, const Arguments& arguments, Writer& out) {
   if (!arguments.empty() && arguments[0] == "__complete") {
     return printCandidates(root, Arguments(arguments.begin() + 1, arguments.end()), out);
   }
-  const Line line = TRY(parse(root, arguments));
+  const Line line = TRY(Parser(root, arguments).Parse());
   if (line.version) return out.Write(fmt::format("{} version {}\n", root.Name(), root.version));
   if (line.help) return out.Write(line.Last().Help(line.Path()));
   if (line.path.size() == 1 && !line.arguments.empty() && line.arguments[0] == "help") {
@@ -256,8 +258,7 @@ Status Execute(Command& root, const Arguments& arguments, Writer& out) {
   }
   if (root.before) TRY(root.before());
   const Status status = line.Last().run(line.Last(), line.arguments, out);
-  if (!status && status.error().As<errorShouldDisplayUsage>())
-    return out.Write(line.Last().Help(line.Path()));
+  if (!status && status.error().As<errorShouldDisplayUsage>()) TRY(out.Write(line.Last().Help(line.Path())));
   return status;
 }
 

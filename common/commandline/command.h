@@ -43,7 +43,7 @@ struct Command {
 };
 
 // Wraps the error of a command line that is wrong in a way that calls for the command's help: the help is
-// printed and the program succeeds.
+// printed, and the error returned like any other.
 struct errorShouldDisplayUsage {
   Error cause;
   std::string Message() const { return cause.Message(); }

@@ -14,7 +14,7 @@ struct Tree {
   std::string dir, said;
   std::optional<std::string> name;
   std::optional<int64_t> level;
-  std::vector<std::string> each, list;
+  std::vector<std::string> list;
   std::optional<std::vector<int>> layers;
   std::chrono::nanoseconds timeout{0};
   commandline::Command root;
@@ -36,7 +36,6 @@ struct Tree {
     copy->flags.Add("dir", &dir, "use `DIRECTORY` for things").Short('d');
     copy->flags.Add("name", &name, "");
     copy->flags.Add("level", &level, "");
-    copy->flags.AddEach("each", &each, "");
     copy->flags.AddList("list", &list, "");
     copy->flags.AddList("layers", &layers, "");
     copy->run = [this](const commandline::Command&, const Arguments& a, Writer&) -> Status {
@@ -85,11 +84,10 @@ TEST(CommandLine, ReadsOptionsWhereverTheyMayStand) {
     EXPECT_EQ(got, c.want) << Plain(c.words);
   }
   Tree t;
-  EXPECT_EQ(t.Run({"copy", "a", "--debug", "--each=a,b", "--each", "c", "--list=a,\"b,\"\"c\"", "--list=d",
-                   "--layers=0,-1", "--timeout=1h30m0.5s"}),
+  EXPECT_EQ(t.Run({"copy", "a", "--debug", "--list=", "--list=a,\"b,\"\"c\"", "--list=d", "--layers=0,-1",
+                   "--timeout=1h30m0.5s"}),
             "");
   EXPECT_TRUE(t.debug);
-  EXPECT_EQ(t.each, (Arguments{"a,b", "c"}));
   EXPECT_EQ(t.list, (Arguments{"a", "b,\"c", "d"}));
   EXPECT_EQ(t.layers, (std::vector<int>{0, -1}));
   EXPECT_EQ(DurationText(t.timeout), "1h30m0.5s");
@@ -102,11 +100,13 @@ Usage:
   tool copy [command options] FROM TO
 
 Flags:
-  -d, --dir DIRECTORY      use DIRECTORY for things
-      --each stringArray   )";
+  -d, --dir DIRECTORY   use DIRECTORY for things
+  -h, --help            help for copy)";
   Tree t;
   EXPECT_TRUE(t.Run({"copy", "--help"}).starts_with(help)) << t.Run({"copy", "--help"});
-  EXPECT_EQ(t.Run({"copy"}), t.Run({"help", "copy"}));
+  StringWriter out;
+  EXPECT_EQ(commandline::Execute(t.root, {"copy"}, out).error().Message(), "too few");
+  EXPECT_EQ(out.text, t.Run({"help", "copy"}));
   EXPECT_EQ(t.Run({"copy", "--help"}).find("tls-verify"), std::string::npos);
   EXPECT_EQ(t.Run({"__complete", "c"}), "copy\n");
   EXPECT_EQ(t.Run({"__complete", "copy", "--d"}), "--dir\n--debug\n");

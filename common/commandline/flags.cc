@@ -27,7 +27,6 @@ Result<T> parsePrefixed(std::string_view text) {
 // Elements between commas; one in double quotes may hold commas, and a doubled quote for one.
 Result<std::vector<std::string>> parseList(std::string_view text) {
   std::vector<std::string> elements;
-  if (text.empty()) return elements;
   while (true) {
     std::string element;
     if (text.starts_with('"')) {
@@ -165,15 +164,10 @@ Flag& FlagSet::Add(std::string name, std::chrono::nanoseconds* target, std::stri
   return flag;
 }
 
-Flag& FlagSet::AddEach(std::string name, std::vector<std::string>* target, std::string help) {
-  return add(std::move(name), std::move(help), "stringArray", [target](std::string_view text) -> Status {
-    target->emplace_back(text);
-    return {};
-  });
-}
-
-Flag& FlagSet::AddList(std::string name, std::vector<std::string>* target, std::string help) {
-  return add(std::move(name), std::move(help), "strings", [target](std::string_view text) -> Status {
+Flag& FlagSet::AddList(std::string name, std::vector<std::string>* target, std::string help,
+                       EmptyValue empty) {
+  return add(std::move(name), std::move(help), "strings", [target, empty](std::string_view text) -> Status {
+    if (text.empty() && empty == EmptyValue::kNoElement) return {};
     for (std::string& element : TRY(parseList(text))) target->push_back(std::move(element));
     return {};
   });

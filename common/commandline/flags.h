@@ -49,10 +49,11 @@ class FlagSet {
   Flag& Add(std::string name, std::optional<bool>* target, std::string help);
   Flag& Add(std::string name, std::optional<std::string>* target, std::string help);
   Flag& Add(std::string name, std::optional<int64_t>* target, std::string help);  // also 0x, 0b, 0o and 0
-  // Each use adds one element, taken as it is.
-  Flag& AddEach(std::string name, std::vector<std::string>* target, std::string help);
   // Each use adds elements separated by commas; one in double quotes may hold commas, and a doubled quote.
-  Flag& AddList(std::string name, std::vector<std::string>* target, std::string help);
+  // An empty value adds nothing, unless it must not go unnoticed.
+  enum class EmptyValue { kNoElement, kEmptyElement };
+  Flag& AddList(std::string name, std::vector<std::string>* target, std::string help,
+                EmptyValue empty = EmptyValue::kNoElement);
   Flag& AddList(std::string name, std::optional<std::vector<int>>* target, std::string help);
 
   // Takes over the options of a group.

@@ -184,6 +184,10 @@ Result<std::vector<const Algorithm*>> imageCopier::copyLayers(const Context& ctx
                c.dest->Reference()->Transport().Name());
       return copiedBlob{.info = layer};
     }
+    if (encrypt[i] && isOciEncrypted(layer.MediaType)) {
+      LogWarning("Layer {} is encrypted already and stays as it is: the new keys do not open it",
+                 layer.Digest);
+    }
     const blobRequest request{.toEncrypt = encrypt[i],
                               .layerIndex = static_cast<int>(i),
                               .emptyLayer = manifest_layers[i].EmptyLayer};

@@ -238,6 +238,9 @@ Result<std::string> copier::copyMultipleImages(const Context& ctx) {
   const std::vector<digest::Digest> instances = updated->Instances();
   const std::vector<instanceCopy> copies =
       TRY(prepareInstanceCopies(*updated, instances, options), "preparing instances for copy");
+  // The policy judges the images as they are copied. Without any, the list would pass unasked.
+  if (copies.empty())
+    TRY(policyContext.IsRunningImageAllowed(ctx, *unparsedToplevel), "Source image rejected");
   Printf("Copying {} images generated from {} images in list\n", copies.size(), instances.size());
   std::vector<ListEdit> edits;
   for (size_t i = 0; i < copies.size(); ++i) {

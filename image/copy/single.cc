@@ -54,6 +54,84 @@ bool otherFormatMayHelp(const Error& error) {
          error.As<manifest::ManifestLayerCompressionIncompatibilityError>();
 }
 
+Status chooseCompression(imageCopier& ic, const std::optional<compressionOverride>& wanted) {
+  const Options& options = ic.c.options;
+  ic.compressionFormat = wanted ? wanted->algorithm : options.DestinationCtx.CompressionFormat;
+  ic.compressionLevel = wanted ? wanted->level : options.DestinationCtx.CompressionLevel;
+  if (!options.OciEncryptLayers || ic.compressionFormat != &compression::ZstdChunked) return {};
+  if (ic.requireCompressionFormatMatch) {
+    return Errorf(
+        "explicitly requested to combine zstd:chunked with encryption, which is not beneficial; use plain "
+        "zstd instead");
+  }
+  LogWarning(
+      "Compression using zstd:chunked is not beneficial for encrypted layers, using plain zstd instead");
+  ic.compressionFormat = &compression::Zstd;
+  return {};
+}
+
+bool arrivesEncrypted(const imageCopier& ic) {
+  return (isEncrypted(*ic.src) && !ic.c.options.OciDecryptConfig) ||
+         ic.c.options.OciEncryptLayers.has_value();
+}
+
+Status planConversion(imageCopier& ic) {
+  ic.conversionPlan = TRY(
+      determineManifestConversion({.srcMIMEType = ic.srcManifest.MIMEType,
+                                   .destSupportedManifestMIMETypes = ic.c.dest->SupportedManifestMIMETypes(),
+                                   .forceManifestMIMEType = ic.c.options.ForceManifestMIMEType,
+                                   .requestedCompressionFormat = ic.compressionFormat,
+                                   .requiresOCIEncryption = arrivesEncrypted(ic),
+                                   .cannotModifyManifestReason = ic.cannotModifyManifestReason}));
+  const manifestConversionPlan& plan = ic.conversionPlan;
+  if (plan.preferredMIMETypeNeedsConversion) ic.manifestUpdates.ManifestMIMEType = plan.preferredMIMEType;
+  ic.diffIDsAreNeeded = ic.src->UpdatedImageNeedsLayerDiffIDs(ic.manifestUpdates);
+  return {};
+}
+
+// The image at the destination, when it is there already and the copy would add nothing to it.
+Result<std::optional<copySingleImageResult>> alreadyThere(const Context& ctx, imageCopier& ic,
+                                                          const InstanceDigest& target_instance, bool sign) {
+  const bool encrypted = arrivesEncrypted(ic), no_updates = ic.noPendingManifestUpdates();
+  LogDebug(
+      "Checking if we can skip copying: has signatures={}, OCI encryption={}, no manifest updates={}, "
+      "compression match required for reusing blobs={}",
+      sign, encrypted, no_updates, ic.requireCompressionFormatMatch);
+  if (sign || encrypted || !no_updates || ic.requireCompressionFormatMatch) {
+    return std::optional<copySingleImageResult>();
+  }
+  auto present = ic.compareImageDestinationManifestEqual(ctx, target_instance);
+  if (!present) LogWarning("Failed to compare destination image manifest: {}", present.error());
+  return present;
+}
+
+// Writes the configuration and the manifest in the first format that the destination takes.
+Result<copySingleImageResult> writeManifest(const Context& ctx, imageCopier& ic,
+                                            const InstanceDigest& target_instance) {
+  const auto attempt = [&](const std::string& type) -> Result<copySingleImageResult> {
+    auto written = TRY(ic.copyUpdatedConfigAndManifest(ctx, target_instance));
+    return copySingleImageResult{
+        .manifest = std::move(written.manifest), .manifestMIMEType = type, .manifestDigest = written.digest};
+  };
+  const manifestConversionPlan& plan = ic.conversionPlan;
+  auto result = attempt(plan.preferredMIMEType);
+  if (result) return result;
+  LogDebug("Writing manifest using preferred type {} failed: {}", plan.preferredMIMEType, result.error());
+  if (!otherFormatMayHelp(result.error()) || plan.otherMIMETypeCandidates.empty()) return result;
+
+  std::vector<std::string> failures = {fmt::format("{}({})", plan.preferredMIMEType, result.error())};
+  for (const std::string& type : plan.otherMIMETypeCandidates) {
+    LogDebug("Trying to use manifest type {}…", type);
+    ic.manifestUpdates.ManifestMIMEType = type;
+    result = attempt(type);
+    if (result) return result;
+    LogDebug("Upload of manifest type {} failed: {}", type, result.error());
+    failures.push_back(fmt::format("{}({})", type, result.error()));
+  }
+  return Errorf("Uploading manifest failed, attempted the following formats: {}{}", Join(failures, ", "),
+                Hide(result.error()));
+}
+
 }  // namespace
 
 Result<copySingleImageResult> copier::copySingleImage(const Context& ctx,
@@ -81,81 +159,22 @@ Result<copySingleImageResult> copier::copySingleImage(const Context& ctx,
   ic.manifestUpdates.InformationOnly.Destination = dest;
   ic.cannotModifyManifestReason = cannotModifyManifestReason(signatures);
   ic.requireCompressionFormatMatch = require_compression_format_match;
-  ic.compressionFormat = compression ? compression->algorithm : options.DestinationCtx.CompressionFormat;
-  ic.compressionLevel = compression ? compression->level : options.DestinationCtx.CompressionLevel;
-  if (options.OciEncryptLayers && ic.compressionFormat == &compression::ZstdChunked) {
-    if (require_compression_format_match) {
-      return Errorf(
-          "explicitly requested to combine zstd:chunked with encryption, which is not beneficial; use plain "
-          "zstd instead");
-    }
-    LogWarning(
-        "Compression using zstd:chunked is not beneficial for encrypted layers, using plain zstd instead");
-    ic.compressionFormat = &compression::Zstd;
-  }
+  TRY(chooseCompression(ic, compression));
   // What is signed names the blobs as they are here.
   ic.canSubstituteBlobs = ic.cannotModifyManifestReason.empty() && signers.empty();
   TRY(ic.updateEmbeddedDockerReference());
-
-  const bool encrypted =
-      (isEncrypted(*ic.src) && !options.OciDecryptConfig) || options.OciEncryptLayers.has_value();
-  ic.conversionPlan =
-      TRY(determineManifestConversion({.srcMIMEType = ic.srcManifest.MIMEType,
-                                       .destSupportedManifestMIMETypes = dest->SupportedManifestMIMETypes(),
-                                       .forceManifestMIMEType = options.ForceManifestMIMEType,
-                                       .requestedCompressionFormat = ic.compressionFormat,
-                                       .requiresOCIEncryption = encrypted,
-                                       .cannotModifyManifestReason = ic.cannotModifyManifestReason}));
-  const manifestConversionPlan& plan = ic.conversionPlan;
-  if (plan.preferredMIMETypeNeedsConversion) ic.manifestUpdates.ManifestMIMEType = plan.preferredMIMEType;
-  ic.diffIDsAreNeeded = ic.src->UpdatedImageNeedsLayerDiffIDs(ic.manifestUpdates);
+  TRY(planConversion(ic));
 
   if (options.OptimizeDestinationImageAlreadyExists) {
-    const bool sign = !signatures.empty() || !signers.empty();
-    const bool no_updates = ic.noPendingManifestUpdates();
-    LogDebug(
-        "Checking if we can skip copying: has signatures={}, OCI encryption={}, no manifest updates={}, "
-        "compression match required for reusing blobs={}",
-        sign, encrypted, no_updates, require_compression_format_match);
-    if (!sign && !encrypted && no_updates && !require_compression_format_match) {
-      auto present = ic.compareImageDestinationManifestEqual(ctx, target_instance);
-      if (!present) {
-        LogWarning("Failed to compare destination image manifest: {}", present.error());
-        return present.error();
-      }
-      if (*present) {
-        Printf("Skipping: image already present at destination\n");
-        return std::move(**present);
-      }
+    if (auto present = TRY(alreadyThere(ctx, ic, target_instance, !signatures.empty() || !signers.empty()))) {
+      Printf("Skipping: image already present at destination\n");
+      return std::move(*present);
     }
   }
 
-  copySingleImageResult result;
-  result.compressionAlgorithms = TRY(ic.copyLayers(ctx));
-  result.manifestMIMEType = plan.preferredMIMEType;
-  auto written = ic.copyUpdatedConfigAndManifest(ctx, target_instance);
-  if (!written) {
-    LogDebug("Writing manifest using preferred type {} failed: {}", plan.preferredMIMEType, written.error());
-    if (!otherFormatMayHelp(written.error()) || plan.otherMIMETypeCandidates.empty()) return written.error();
-    std::vector<std::string> attempts = {fmt::format("{}({})", plan.preferredMIMEType, written.error())};
-    for (const std::string& type : plan.otherMIMETypeCandidates) {
-      LogDebug("Trying to use manifest type {}…", type);
-      ic.manifestUpdates.ManifestMIMEType = type;
-      written = ic.copyUpdatedConfigAndManifest(ctx, target_instance);
-      if (written) {
-        result.manifestMIMEType = type;
-        break;
-      }
-      LogDebug("Upload of manifest type {} failed: {}", type, written.error());
-      attempts.push_back(fmt::format("{}({})", type, written.error()));
-    }
-    if (!written) {
-      return Errorf("Uploading manifest failed, attempted the following formats: {}{}", Join(attempts, ", "),
-                    Hide(written.error()));
-    }
-  }
-  result.manifest = std::move(written->manifest);
-  result.manifestDigest = written->digest;
+  std::vector<const Algorithm*> algorithms = TRY(ic.copyLayers(ctx));
+  copySingleImageResult result = TRY(writeManifest(ctx, ic, target_instance));
+  result.compressionAlgorithms = std::move(algorithms);
   if (target_instance) target_instance = result.manifestDigest;
 
   for (Signature& signature : TRY(createSignatures(ctx, result.manifest, options.SignIdentity))) {

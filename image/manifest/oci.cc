@@ -101,8 +101,10 @@ Result<ImageInspectInfo> OCI1::Inspect(const ConfigGetter& config) const {
   ImageInspectInfo info = inspectLayers(LayerInfos());
   info.Created = image.Created;
   info.DockerVersion = v1.DockerVersion;
-  if (!image.Config.Labels.empty()) info.Labels = image.Config.Labels;
-  if (!image.Config.Env.empty()) info.Env = image.Config.Env;
+  if (v1.Config) {  // this form keeps empty and absent apart
+    info.Labels = v1.Config->Labels;
+    info.Env = v1.Config->Env;
+  }
   info.Architecture = image.Architecture;
   info.Variant = image.Variant;
   info.Os = image.OS;

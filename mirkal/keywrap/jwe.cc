@@ -9,6 +9,7 @@
 #include "base/crypto.h"
 #include "base/digest.h"
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/text.h"
 #include "mirkal/keywrap/keys.h"
 
@@ -50,13 +51,13 @@ struct Jwe {
   json::Raw unprotected, header;
   std::string encrypted_key;
   std::vector<JweRecipient> recipients;
-  std::string iv, ciphertext, tag;
+  std::string aad, iv, ciphertext, tag;
   static constexpr auto JsonFields() {
     using T = Jwe;
     return std::tuple(
         Field("protected", &T::protected_header), Field("unprotected", &T::unprotected, OmitEmpty),
         Field("header", &T::header, OmitEmpty), Field("encrypted_key", &T::encrypted_key, OmitEmpty),
-        Field("recipients", &T::recipients, OmitEmpty), Field("iv", &T::iv),
+        Field("recipients", &T::recipients, OmitEmpty), Field("aad", &T::aad, OmitEmpty), Field("iv", &T::iv),
         Field("ciphertext", &T::ciphertext), Field("tag", &T::tag));
   }
 };
@@ -176,14 +177,25 @@ Result<Secret> openCbc(const ContentCipher& cipher, std::string_view key, std::s
 // ---- A message that was read ----
 
 struct ParsedJwe {
-  std::string associated;  // the protected header as it was written
+  std::string associated;  // the protected header and "aad", as they were written
+  Header shared;           // the protected header over the unprotected one
   struct Recipient {
-    Header header;  // all headers in one
+    Header header;  // its own
     std::string key;
   };
   std::vector<Recipient> recipients;
   std::string iv, ciphertext, tag;
 };
+
+// What all recipients share goes before what one says for itself.
+Header combine(const Header& shared, Header own) {
+  for (const auto member : {&Header::alg, &Header::enc, &Header::zip, &Header::apu, &Header::apv}) {
+    if (!(shared.*member).empty()) own.*member = shared.*member;
+  }
+  if (!shared.epk.Empty()) own.epk = shared.epk;
+  if (!shared.crit.empty()) own.crit = {shared.crit[0]};  // none is supported, so one is as good as all
+  return own;
+}
 
 Result<ParsedJwe> parse(std::string_view text) {
   Jwe jwe;
@@ -199,47 +211,40 @@ Result<ParsedJwe> parse(std::string_view text) {
     jwe = TRY(json::Decode<Jwe>(text));
   }
   if (jwe.recipients.empty()) jwe.recipients.push_back({jwe.header, jwe.encrypted_key});
+  if (std::ssize(jwe.recipients) > limits::kJweRecipients) return Errorf("too many recipients");
 
   ParsedJwe parsed;
-  parsed.associated = jwe.protected_header;
+  parsed.associated = jwe.aad.empty() ? jwe.protected_header : jwe.protected_header + "." + jwe.aad;
   parsed.iv = TRY(decode(jwe.iv));
   parsed.ciphertext = TRY(decode(jwe.ciphertext));
   parsed.tag = TRY(decode(jwe.tag));
   const json::Raw protected_header(TRY(decode(jwe.protected_header)));
+  for (const json::Raw& part : {jwe.unprotected, protected_header}) {
+    if (!part.Empty()) TRY(json::DecodeInto(part.text, parsed.shared));
+  }
   for (const JweRecipient& recipient : jwe.recipients) {
     Header header;
-    for (const json::Raw& part : {recipient.header, jwe.unprotected, protected_header}) {
-      if (!part.Empty()) TRY(json::DecodeInto(part.text, header));
-    }
-    if (!agreedSize(header.alg) && !rsaPadding(header.alg))
-      return Errorf("unexpected key algorithm {}", header.alg);
-    if (!contentCipher(header.enc)) return Errorf("unexpected content encryption {}", header.enc);
+    if (!recipient.header.Empty()) TRY(json::DecodeInto(recipient.header.text, header));
+    const std::string& alg = parsed.shared.alg.empty() ? header.alg : parsed.shared.alg;
+    const std::string& enc = parsed.shared.enc.empty() ? header.enc : parsed.shared.enc;
+    if (!agreedSize(alg) && !rsaPadding(alg)) return Errorf("unexpected key algorithm {}", alg);
+    if (!contentCipher(enc)) return Errorf("unexpected content encryption {}", enc);
     std::string key = TRY(decode(recipient.encrypted_key));
     parsed.recipients.push_back({std::move(header), std::move(key)});
   }
   return parsed;
 }
 
-Result<Secret> decrypt(const ParsedJwe& jwe, EVP_PKEY* key) {
-  Error failure("no recipient");
-  for (const ParsedJwe::Recipient& recipient : jwe.recipients) {
-    const auto attempt = [&]() -> Result<Secret> {
-      if (!recipient.header.crit.empty()) return Errorf("unsupported crit header");
-      if (!recipient.header.zip.empty()) return Errorf("unsupported compression");
-      const ContentCipher& cipher = *contentCipher(recipient.header.enc);
-      const Secret content_key = TRY(unwrapWith(key, recipient.header, recipient.key));
-      if (content_key.Reveal().size() != cipher.key_size) return Errorf("invalid key length");
-      if (cipher.hash) {
-        return openCbc(cipher, content_key.Reveal(), jwe.iv, jwe.associated, jwe.ciphertext, jwe.tag);
-      }
-      return Secret(
-          TRY(crypto::OpenGcm(content_key.Reveal(), jwe.iv, jwe.associated, jwe.ciphertext + jwe.tag)));
-    };
-    auto result = attempt();
-    if (result) return result;
-    failure = result.error();
-  }
-  return failure;
+Result<Secret> decryptAs(const ParsedJwe::Recipient& recipient, const ParsedJwe& jwe, EVP_PKEY* key) {
+  const Header header = combine(jwe.shared, recipient.header);
+  if (!header.crit.empty()) return Errorf("unsupported crit header");
+  if (!header.zip.empty()) return Errorf("unsupported compression");
+  const ContentCipher& cipher = *contentCipher(header.enc);
+  const Secret content_key = TRY(unwrapWith(key, header, recipient.key));
+  if (content_key.Reveal().size() != cipher.key_size) return Errorf("invalid key length");
+  if (cipher.hash)
+    return openCbc(cipher, content_key.Reveal(), jwe.iv, jwe.associated, jwe.ciphertext, jwe.tag);
+  return Secret(TRY(crypto::OpenGcm(content_key.Reveal(), jwe.iv, jwe.associated, jwe.ciphertext + jwe.tag)));
 }
 
 // ---- The wrapper ----
@@ -268,6 +273,9 @@ class jweKeyWrapper : public KeyWrapper {
       algorithms.push_back(TRY(keyAlgorithm(keys.back())));
     }
     if (keys.empty()) return std::string();
+    if (std::ssize(keys) > limits::kJweRecipients) {
+      return Errorf("a JWE can have at most {} recipients", limits::kJweRecipients);
+    }
 
     const Secret content_key(TRY(crypto::RandomBytes(32), "JWE Encrypt failed"));
     std::vector<WrappedKey> wrapped;
@@ -278,7 +286,7 @@ class jweKeyWrapper : public KeyWrapper {
     return seal(wrapped, content_key, options);
   }
 
-  Result<Secret> UnwrapKey(const Context&, const DecryptConfig& config,
+  Result<Secret> UnwrapKey(const Context& ctx, const DecryptConfig& config,
                            std::string_view blob) const override {
     const auto jwe = parse(blob);
     if (!jwe) return Errorf("could not parse the JWE");
@@ -291,7 +299,10 @@ class jweKeyWrapper : public KeyWrapper {
     for (size_t i = 0; i < keys.size(); ++i) {
       const AnyKey key = TRY(ParsePrivateKey(keys[i].Reveal(), passwords[i], "JWE"));
       if (!PlatformKey(key)) continue;
-      if (auto options = decrypt(*jwe, PlatformKey(key))) return options;
+      for (const ParsedJwe::Recipient& recipient : jwe->recipients) {
+        TRY(ctx.Check());
+        if (auto options = decryptAs(recipient, *jwe, PlatformKey(key))) return options;
+      }
     }
     return Errorf("JWE: No suitable private key found for decryption");
   }

@@ -202,6 +202,9 @@ class keyProviderKeyWrapper : public KeyWrapper {
     const EncryptConfigForm own{ownParameters(config.Parameters),
                                 {ownParameters(config.DecryptConfig.Parameters)}};
     const auto output = TRY(ask(ctx, {"keywrap", {own, json::Bytes(options.Reveal())}, {}}));
+    if (output.KeyWrapResults.Annotation.empty()) {
+      return Errorf("key provider {} returned no wrapped key", Quote(provider_));
+    }
     return std::string(output.KeyWrapResults.Annotation);
   }
 

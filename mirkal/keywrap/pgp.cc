@@ -16,7 +16,8 @@ using openpgp::Entity;
 using openpgp::Recipient;
 
 // The keys whose user IDs have the name or the address of a recipient, once for each match. Keys that are
-// revoked or expired or cannot encrypt, and user IDs that their key doesn't vouch for, are as good as absent.
+// revoked or expired or cannot encrypt, and user IDs that are no mailbox or that their key doesn't vouch for,
+// are as good as absent.
 Result<std::vector<Recipient>> chooseKeys(const std::vector<Entity>& ring,
                                           const std::vector<Secret>& recipients) {
   std::vector<Recipient> chosen;
@@ -25,10 +26,12 @@ Result<std::vector<Recipient>> chooseKeys(const std::vector<Entity>& ring,
   const int64_t now = Time::Now().Unix();
   for (const Entity& entity : ring) {
     for (const openpgp::UserId& user : entity.user_ids) {
-      const Mailbox mailbox = TRY(ParseMailbox(user.text));
+      const Result<Mailbox> mailbox = ParseMailbox(user.text);
+      if (!mailbox) continue;
       for (const Secret& recipient : recipients) {
         const std::string& wanted = recipient.Reveal();
-        if (wanted != mailbox.name && wanted != mailbox.address) continue;
+        if (wanted.empty()) continue;  // it would be the name of everybody who has none
+        if (wanted != mailbox->name && wanted != mailbox->address) continue;
         auto usable = openpgp::AsRecipient(entity, now);
         if (!usable || !usable->key || std::ranges::count(usable->user_ids, user.text) == 0) continue;
         chosen.push_back(std::move(*usable));
@@ -57,14 +60,14 @@ class gpgKeyWrapper : public KeyWrapper {
     return openpgp::Encrypt(TRY(chooseKeys(ring, recipients), "unable to create entity list"), options);
   }
 
-  Result<Secret> UnwrapKey(const Context&, const DecryptConfig& config,
+  Result<Secret> UnwrapKey(const Context& ctx, const DecryptConfig& config,
                            std::string_view blob) const override {
     const auto& keyrings = Values(config.Parameters, "gpg-privatekeys");
     const auto& passwords = Values(config.Parameters, "gpg-privatekeys-passwords");
     if (keyrings.empty()) return Errorf("GPG: Missing private key parameter");
     for (size_t i = 0; i < keyrings.size(); ++i) {
       const auto ring = TRY(openpgp::ReadKeyRing(keyrings[i].Reveal()), "unable to parse private keys");
-      if (auto options = openpgp::Decrypt(blob, ring, i < passwords.size() ? passwords[i] : Secret())) {
+      if (auto options = openpgp::Decrypt(ctx, blob, ring, i < passwords.size() ? passwords[i] : Secret())) {
         return options;
       }
     }

@@ -33,8 +33,11 @@ TEST(Pkcs11, RefusesUris) {
   }
   EXPECT_FALSE(Pkcs11Uri::Parse("pkcs11:token=%4"));
   EXPECT_EQ(Pkcs11Uri::Parse("pkcs11:token=a%20b").value().PathAttribute("token"), "a b");
-  EXPECT_EQ(Pkcs11Uri::Parse("pkcs11:id=1?pin-value=5&module-name=m").value().String(),
-            "pkcs11:id=1?module-name=m");
+  for (const char* text :
+       {"pkcs11:id=1?pin-value=5&module-name=m", "pkcs11:pin-value=5;id=1?module-name=m",
+        "pkcs11:id=1&pin-value=5?module-name=m", "pkcs11:id=1?module-name=m;pin-value=5"}) {
+    EXPECT_EQ(Pkcs11Uri::Parse(text).value().String(), "pkcs11:id=1?module-name=m");
+  }
   for (const char* text : {"text", "[1]", "a: [", "pkcs11: 1", "pkcs11: {uri: [1]}"}) {
     EXPECT_TRUE(
         ParsePkcs11KeyFile(text).error().Message().starts_with("Could not unmarshal pkcs11 keyfile: "))

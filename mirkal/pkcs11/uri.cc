@@ -12,6 +12,7 @@ namespace mirkal::pkcs11 {
 namespace {
 
 constexpr int64_t kPinLimit = 64 << 10;
+constexpr std::string_view kScheme = "pkcs11:";
 
 const regexp::Regexp kLibraryVersion = regexp::Delayed("^[0-9]+(\\.[0-9]+)?$");
 
@@ -37,6 +38,17 @@ std::optional<std::string> find(const std::map<std::string, Secret>& attributes,
   return found->second.Reveal();
 }
 
+// The attributes without a PIN, also one that stands in the wrong part or behind the wrong separator.
+std::string withoutPin(std::string_view text, std::string_view separator) {
+  std::vector<std::string> shown;
+  for (const std::string& attribute : Split(text, separator)) {
+    auto [before, pin, found] = Cut(attribute, "pin-value=");
+    if (found && (before.ends_with(';') || before.ends_with('&'))) before.remove_suffix(1);
+    if (!before.empty()) shown.emplace_back(before);
+  }
+  return Join(shown, separator);
+}
+
 bool allowed(const Pkcs11Config& config, std::string_view path) {
   for (const std::string_view entry : config.AllowedModulePaths) {
     if (path == entry) return true;
@@ -58,7 +70,6 @@ bool matches(std::string_view file, const std::string& module_name) {
 }  // namespace
 
 Result<Pkcs11Uri> Pkcs11Uri::Parse(std::string_view text) {
-  constexpr std::string_view kScheme = "pkcs11:";
   if (!text.starts_with(kScheme)) return Errorf("Malformed pkcs11 URI: missing pcks11: prefix");
   const auto [path, query, found] = Cut(text.substr(kScheme.size()), "?");
   Pkcs11Uri uri;
@@ -98,11 +109,9 @@ std::optional<std::string> Pkcs11Uri::QueryAttribute(const std::string& name) co
 }
 
 std::string Pkcs11Uri::String() const {
-  const auto [path, query, found] = Cut(text_.Reveal(), "?");
-  std::vector<std::string> shown = Split(query, "&");
-  std::erase_if(shown, [](const std::string& attribute) { return attribute.starts_with("pin-value="); });
-  const std::string rest = Join(shown, "&");
-  return std::string(path) + (rest.empty() ? "" : "?" + rest);
+  const auto [path, query, found] = Cut(Cut(text_.Reveal(), kScheme).after, "?");
+  const std::string rest = withoutPin(query, "&");
+  return std::string(kScheme) + withoutPin(path, ";") + (rest.empty() ? "" : "?" + rest);
 }
 
 bool Pkcs11Uri::HasPin() const { return query_.contains("pin-value") || query_.contains("pin-source"); }

@@ -83,6 +83,26 @@ TEST(Copy, ChoosesFromLists) {
   }
 }
 
+// The policy is asked about the images of a list. Where none is copied, the list must answer for itself.
+TEST(Copy, AsksThePolicyAboutAListThatComesAlone) {
+  const Ferrik ferrik;
+  ferrik.home.Write("reject.json", R"({"default": [{"type": "reject"}]})");
+  ferrik.Output({"copy", "-q", kHello, "dir:out"});
+  ferrik.home.Run("mkdir list; cp out/version list");
+  const std::string instance =
+      fmt::format(R"({{"mediaType":"{}","digest":"{}","size":1}})", manifest::kOciManifestType, kHelloDigest);
+  for (const auto& [option, instances] :
+       {std::pair("--all", std::string()), {"--multi-arch=index-only", instance}}) {
+    ferrik.home.Write("list/manifest.json",
+                      fmt::format(R"({{"schemaVersion":2,"mediaType":"{}","manifests":[{}]}})",
+                                  manifest::kOciIndexType, instances));
+    EXPECT_THAT(ferrik.Failure({"--policy=reject.json", "copy", option, "dir:list", "dir:out"}),
+                StartsWith("1 \"Source image rejected: "));
+    EXPECT_EQ(digest::FromBytes(ferrik.home.Read("out/manifest.json")).String(), kHelloDigest);
+    ferrik.Output({"copy", option, "dir:list", "dir:allowed"});
+  }
+}
+
 TEST(Copy, EncryptsAndDecrypts) {
   const Ferrik ferrik;
   ferrik.home.Run(
@@ -92,6 +112,15 @@ TEST(Copy, EncryptsAndDecrypts) {
   EXPECT_THAT(ferrik.Output({"inspect", "--raw", "oci:secret:v1"}), HasSubstr("tar+gzip+encrypted"));
   ferrik.Output({"copy", "-q", "--decryption-key=key.pem", "oci:secret:v1", "oci:open:v1"});
   EXPECT_EQ(ferrik.Output({"inspect", "-f", "{{index .Layers 0}}", "oci:open:v1"}), kHelloLayer + "\n");
+
+  // What is encrypted stays as it is, and whoever names new keys hears of it.
+  const auto again =
+      ferrik.Run({"copy", "-q", "--encryption-key=jwe:pub.pem", "oci:secret:v1", "oci:again:v1"});
+  EXPECT_EQ(again.status, 0);
+  EXPECT_THAT(again.err, HasSubstr("is encrypted already"));
+  EXPECT_EQ(ferrik.Output({"inspect", "--raw", "oci:again:v1"}),
+            ferrik.Output({"inspect", "--raw", "oci:secret:v1"}));
+  EXPECT_EQ(ferrik.Run({"copy", "-q", "oci:secret:v1", "oci:again:v2"}).err, "");
 }
 
 TEST(Copy, SignsForARegistry) {
@@ -157,6 +186,13 @@ TEST(Commands, SayWhatIsWrong) {
        R"(1 "--encrypt-layer can only be used with --encryption-key")"},
       {{"copy", "--encryption-key=a", "--decryption-key=b", kHello, "dir:x"},
        R"(1 "--encryption-key and --decryption-key cannot be specified together")"},
+      {{"copy", "--encryption-key", "", kHello, "oci:clear"},
+       R"(1 "Invalid encryption keys: Invalid recipient format")"},
+      {{"copy", "--encryption-key=pgp:a", "--encryption-key=", kHello, "oci:clear"},
+       R"(1 "Invalid encryption keys: Invalid recipient format")"},
+      {{"copy", kHello}, R"(1 "Exactly two arguments expected")"},
+      {{"sync", "a", "b", "c"}, R"(1 "Exactly two arguments expected")"},
+      {{"list-tags"}, R"(1 "Exactly one non-option argument expected")"},
       {{"copy", "--format=x", kHello, "dir:x"},
        R"(1 "unknown format \"x\". Choose one of the supported formats: 'oci', 'v2s1', or 'v2s2'")"},
       {{"copy", "--sign-passphrase-file=a", "--sign-by=b", "--sign-by-sigstore-private-key=c", kHello,

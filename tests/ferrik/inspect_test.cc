@@ -141,6 +141,42 @@ TEST(Inspect, ToleratesHiddenTags) {
   EXPECT_THAT(broken.err, HasSubstr("Error determining repository tags: "));
 }
 
+TEST(Inspect, PrintsNoForgedManifest) {
+  const std::string genuine = image_testing::MakeImage(manifest::kOciManifestType, {"a"}, "amd64").manifest;
+  const std::string digest = digest::FromBytes(genuine).String();
+  http::TestServer server;
+  server.On("GET /v2/", {{.status = 200}});
+  const Ferrik ferrik;
+  const auto inspect = [&](const std::string& served) {
+    server.On("GET /v2/a/manifests/" + digest,
+              {{.headers = {{"Content-Type", manifest::kOciManifestType}}, .body = served}});
+    return ferrik.Run(
+        {"inspect", "--raw", "--tls-verify=false", "docker://" + server.Host() + "/a@" + digest});
+  };
+  EXPECT_EQ(inspect(genuine).out, genuine);
+  const auto forged = inspect(genuine + " ");
+  EXPECT_EQ(forged.status, 1);
+  EXPECT_EQ(forged.out, "");
+  EXPECT_THAT(forged.err, HasSubstr("Manifest does not match provided manifest digest " + digest));
+}
+
+TEST(Inspect, KeepsEmptyAndAbsentApart) {
+  const Ferrik ferrik;
+  ferrik.home.Run("mkdir image; cp " SOURCE "/examples/hello/version image");
+  for (const auto& [settings, want] :
+       {std::pair(R"({"Labels":{},"Env":[]})", "{} []\n"), {"{}", "null null\n"}}) {
+    const std::string config = fmt::format(R"({{"config":{}}})", settings);
+    const digest::Digest digest = digest::FromBytes(config);
+    ferrik.home.Write("image/" + std::string(digest.Encoded()), config);
+    ferrik.home.Write(
+        "image/manifest.json",
+        fmt::format(
+            R"({{"schemaVersion":2,"config":{{"mediaType":"{}","digest":"{}","size":{}}},"layers":[]}})",
+            manifest::kOciConfigType, digest, config.size()));
+    EXPECT_EQ(ferrik.Output({"inspect", "-f", "{{json .Labels}} {{json .Env}}", "dir:image"}), want);
+  }
+}
+
 TEST(ListTags, ReadsArchives) {
   const Ferrik ferrik;
   const auto archive = *docker::archive::Writer::New(ferrik.home.Path("a.tar"));

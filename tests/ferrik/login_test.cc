@@ -79,6 +79,11 @@ TEST(Login, AsksAtTheTerminal) {
   interrupted.Await("getting username and password: reading password: interrupted");
   EXPECT_FALSE(interrupted.Program().Wait());
   EXPECT_TRUE(interrupted.Echoes()) << "the terminal has its settings back";
+
+  Dialogue nameless(ferrik, {"login", "--tls-verify=false", "--authfile=none.json", registry.Host()});
+  nameless.Await("Username: ");
+  EXPECT_TRUE(nameless.Program().Signal(SIGINT));
+  nameless.Await("reading username: context canceled");
 }
 
 TEST(Login, SaysWhatIsWrong) {

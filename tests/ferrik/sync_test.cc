@@ -76,6 +76,7 @@ TEST_F(Sync, FollowsAFile) {
       {"images: {other: [], APP: [], 'app:x': []}\n  images-by-tag-regex: {app: v2, other: '('}", "other:x ",
        "error parsing regexp"},
       {"images: {app: [nosuch, 1.2]}", "app:1.2 ", "Error copying ref"},
+      {"x: &common {images: {other: [], app: [1.2]}}\n  <<: *common", "app:1.2 other:x ", ""},
       {"images: {}", "", "No images specified for registry"},
   };
   for (const auto& c : cases) {
@@ -175,6 +176,32 @@ TEST_F(Sync, StopsWaitingInTime) {
                               "--dest=dir", stalled.Host() + "/app", "out"}),
               testing::AllOf(HasSubstr("Error determining repository tags for repo"),
                              HasSubstr("context deadline exceeded")));
+
+  // A file's repository that does not answer is skipped, but not when it is the run that has ended.
+  ferrik.home.Write("sources.yaml", "\"" + stalled.Host() + "\": {tls-verify: false, images: {app: []}}");
+  const auto run =
+      ferrik.Run({"--command-timeout=500ms", "sync", "--src=yaml", "--dest=dir", "sources.yaml", "out"});
+  EXPECT_EQ(run.status, 1);
+  EXPECT_THAT(run.err, testing::Not(HasSubstr("Synced")));
+}
+
+TEST_F(Sync, GivesATagToOneSource) {
+  for (const char* name : {"a/app:1", "b/app:1"}) Push(name);
+  const struct {
+    std::string images;
+    int status, synced;
+  } cases[] = {
+      {"a/app: [1], b/app: [1]", 1, 1},
+      {"a/app: [1, 1]", 0, 2},
+      {fmt::format("a/app: ['{0}'], b/app: ['{0}']", kHelloDigest), 0, 2},
+  };
+  for (const auto& c : cases) {
+    ferrik.home.Write("sources.yaml", "\"" + host + "\": {tls-verify: false, images: {" + c.images + "}}");
+    const auto run = ferrik.Run(
+        Arguments({"--src=yaml", "--dest=docker", "--keep-going", "sources.yaml", host + "/mirror"}));
+    EXPECT_EQ(run.status, c.status) << run.err;
+    EXPECT_THAT(run.err, HasSubstr(fmt::format("Synced {} images", c.synced)));
+  }
 }
 
 // The passphrase that is typed is for the key that it was asked for; GnuPG asks for its own.
@@ -236,7 +263,7 @@ TEST_F(Sync, SaysWhatIsWrong) {
   };
   for (const auto& c : cases)
     EXPECT_THAT(ferrik.Failure(Arguments(c.arguments)), testing::StartsWith(c.want));
-  EXPECT_THAT(ferrik.Output({"sync", "a"}), HasSubstr("Usage:\n  ferrik sync [command options]"));
+  EXPECT_THAT(ferrik.Run({"sync", "a"}).out, HasSubstr("Usage:\n  ferrik sync [command options]"));
 }
 
 }  // namespace

@@ -153,11 +153,7 @@ Status Login::say(std::string text) const {
 Result<std::string> Login::askForCode() const {
   TRY(say("Enter verification code: "));
   std::unique_ptr<Reader> standard;
-  if (!client_.input) {
-    pollfd input{STDIN_FILENO, POLLIN, 0};
-    TRY(Poller(ctx_).Wait({&input, 1}));
-    standard = std::make_unique<FileReader>(TRY(Duplicate(STDIN_FILENO)));
-  }
+  if (!client_.input) standard = std::make_unique<WaitingReader>(ctx_, TRY(Duplicate(STDIN_FILENO)));
   Reader& input = client_.input ? *client_.input : *standard;
   std::string line;
   char c = 0;
