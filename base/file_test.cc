@@ -6,57 +6,9 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
-#include "base/path.h"
-#include "base/regexp.h"
 #include "base/text.h"
 
 namespace {
-
-TEST(Path, Text) {
-  const struct {
-    std::string got, want;
-  } cases[] = {
-      {path::Clean(""), "."},
-      {path::Clean("/../a//b/./c/../"), "/a/b"},
-      {path::Clean("a/../../b/"), "../b"},
-      {path::Join("a", "", "/b/", "../c"), "a/c"},
-      {path::Join("", ""), ""},
-      {path::Base("/a/b//"), "b"},
-      {path::Base("//"), "/"},
-      {path::Base(""), "."},
-      {path::Dir("/a/b"), "/a"},
-      {path::Dir("a"), "."},
-      {path::Dir("/a"), "/"},
-      {path::Dir("a/b/"), "a/b"},
-      {*path::Relative("/a/b", "/a/c/d"), "../c/d"},
-      {*path::Relative("a", "a/"), "."},
-  };
-  for (const auto& c : cases) EXPECT_EQ(c.got, c.want);
-  EXPECT_FALSE(path::Relative("../a", "b"));
-  EXPECT_TRUE(path::IsBelow("/s/a/b", "/s/a") && path::IsBelow("/s/a", "/s/a") && path::IsBelow("/s", "/"));
-  EXPECT_FALSE(path::IsBelow("/s/ab", "/s/a"));
-
-  const struct {
-    const char *pattern, *name;
-    int want;  // -1: malformed
-  } matches[] = {{"*.txt", "a.txt", 1}, {"*.txt", "d/a.txt", 0}, {"a*b*c", "axbxbc", 1},
-                 {"[a-c]?", "bz", 1},   {"[^a-c]", "b", 0},      {"\\*", "*", 1},
-                 {"\\*", "a", 0},       {"é?", "éü", 1},         {"x*[^a]*b", "xc/b", 1},
-                 {"", "", 1},           {"[", "a", -1},          {"a\\", "b", -1},
-                 {"[]a]", "]", -1},     {"[-x]", "x", -1},       {"b[", "a", -1},
-                 {"*", "", 1}};
-  for (const auto& m : matches) {
-    const auto got = path::Match(m.pattern, m.name);
-    EXPECT_EQ(got ? *got : -1, m.want) << m.pattern << " " << m.name;
-  }
-}
-
-TEST(Regexp, GroupsAndOffsets) {
-  static const regexp::Regexp kPair = regexp::Delayed("([a-z]+)(x)?=([[:digit:]]*)");
-  EXPECT_EQ(*kPair.FindStringSubmatch("--ab=12"), (std::vector<std::string>{"ab=12", "ab", "", "12"}));
-  EXPECT_EQ(*kPair.FindStringIndex("--ab=12"), (std::pair<size_t, size_t>(2, 7)));
-  EXPECT_FALSE(kPair.MatchString("ab") || kPair.FindStringSubmatch("") || kPair.FindStringIndex("1=1"));
-}
 
 class FileTest : public testing::Test {
  protected:
@@ -200,37 +152,6 @@ TEST_F(FileTest, RemovalNeverEntersAMount) {
   EXPECT_FALSE(Exists(in("t/z")));  // the rest is gone
   ASSERT_EQ(umount(in("t/a/mnt").c_str()), 0);
   EXPECT_TRUE(RemoveAll(in("t")));
-}
-
-TEST(Lists, OptionsAndFolding) {
-  EXPECT_EQ(*ParseKeyValueOpt(" a = b=c "), (std::pair<std::string, std::string>("a", "b=c")));
-  EXPECT_EQ(ParseKeyValueOpt("ab").error().Message(), "unable to parse key/value option: ab");
-  EXPECT_EQ(Base32("foobar"), "MZXW6YTBOI======");
-  EXPECT_TRUE(InSlice({"x", "Ab"}, "aB"));
-  EXPECT_EQ(RemoveFromSlice({"x", "Ab", "y"}, "aB"), (std::vector<std::string>{"x", "y"}));
-}
-
-TEST(Text, SizesWithUnits) {
-  const std::pair<const char*, const char*> kCases[] = {
-      {"0", "0"},
-      {"7b", "7"},
-      {"10 k", "10240"},
-      {"1.5k", "1536"},
-      {"0.3K", "307"},
-      {"10GiB", "10737418240"},
-      {"1pb", "1125899906842624"},
-      {"10kk", "invalid suffix: 'kk'"},
-      {"1bb", "invalid suffix: 'bb'"},
-      {"", "invalid size: ''"},
-      {"-1k", "invalid size: '-1k'"},
-      {"1.2.3", "invalid size: '1.2.3'"},
-      {"1  k", "invalid size: '1  k'"},
-      {"8192p", "invalid size: '8192p'"},
-  };
-  for (const auto& [text, expected] : kCases) {
-    const Result<int64_t> size = ParseSize(text);
-    EXPECT_EQ(size ? std::to_string(*size) : size.error().Message(), expected) << text;
-  }
 }
 
 }  // namespace

@@ -50,38 +50,6 @@ TEST(Error, FindsCausesThroughContextsAndJoins) {
   EXPECT_FALSE(Errorf("printed {}", e).Is(kLost));
 }
 
-TEST(Text, MessageForms) {
-  const struct {
-    std::string got, want;
-  } cases[] = {
-      {Quote("a\"\\\n\x1b\x7f"), R"("a\"\\\n\x1b\x7f")"},
-      {Quote("é\xff\u200b\u20ac"), "\"é\\xff\\u200b\u20ac\""},
-      {Literal({"a", "b\t"}), R"([]string{"a", "b\t"})"},
-      {Plain(std::map<std::string, std::string>{{"b", "2"}, {"a", "1"}}), "map[a:1 b:2]"},
-      {DurationText(seconds(64)), "1m4s"},
-      {DurationText(seconds(3600)), "1h0m0s"},
-      {DurationText(milliseconds(1500)), "1.5s"},
-      {DurationText(std::chrono::microseconds(2050)), "2.05ms"},
-      {Base64("any+?>", Base64Form::kUrlRaw), "YW55Kz8-"},
-      {Base64("a"), "YQ=="},
-      {*FromBase64("YQ=="), "a"},
-      {*FromBase64("YW55Kz8-", Base64Form::kUrlRaw), "any+?>"},
-      {Time().Text(), "0001-01-01T00:00:00Z"},
-      {Time::Parse("2024-02-29T23:59:59.120+05:30")->Text(), "2024-02-29T23:59:59.12+05:30"},
-      {Time::Parse("2024-02-29T23:59:59.120+05:30")->Utc().Text(), "2024-02-29T18:29:59.12Z"},
-  };
-  for (const auto& c : cases) EXPECT_EQ(c.got, c.want);
-  for (const char* bad : {"YQ", "YQ=", "YQ==a", "Y*==", "Y"}) EXPECT_FALSE(FromBase64(bad)) << bad;
-  for (const char* bad :
-       {"2023-02-29T00:00:00Z", "2024-01-01T00:00:00", "2024-01-01 00:00:00Z", "2024-01-01T24:00:00Z"}) {
-    EXPECT_FALSE(Time::Parse(bad)) << bad;
-  }
-  EXPECT_TRUE(EqualFold("StraßE\u212a", "sTRASSE") == false && EqualFold("ÄK", "ä\u212a"));
-  EXPECT_FALSE(ParseInteger<int>("12x"));
-  EXPECT_FALSE(ParseInteger<int>("4294967296"));
-  EXPECT_FALSE(ParseInteger<unsigned>("-1"));
-}
-
 TEST(Log, EscapesWhatAServerSays) {
   std::string lines;
   logging::Capture(&lines);

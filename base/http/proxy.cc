@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/environment.h"
 #include "base/http/http.h"
 #include "base/text.h"
 
@@ -13,9 +14,8 @@ namespace http {
 namespace {
 
 std::string environment(const char* upper, const char* lower) {
-  const char* value = getenv(upper);
-  if (!value || !*value) value = getenv(lower);
-  return value ? value : "";
+  const std::string value = Getenv(upper);
+  return value.empty() ? Getenv(lower) : value;
 }
 
 // An address in 16 bytes, IPv4 ones mapped into IPv6; empty when the text is none.

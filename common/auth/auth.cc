@@ -2,8 +2,7 @@
 
 #include <unistd.h>
 
-#include <cstdlib>
-
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -25,17 +24,11 @@ constexpr char kAuthFileHelp[] =
     "path of the authentication file. Use REGISTRY_AUTH_FILE environment variable to override";
 constexpr char kCompatAuthFileHelp[] = "path of a Docker-compatible config file to update instead";
 
-std::string environment(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
-
 // The settings with the credential file that the options or the environment name.
 Result<SystemContext> systemContextWithOptions(SystemContext sys, const std::string& auth_file,
                                                const std::string& compat_file, const std::string& cert_dir) {
   const std::string other_tools_file = path::Join(storage::homedir::Get(), ".docker/config.json");
-  const std::string auth_variable = environment("REGISTRY_AUTH_FILE"),
-                    directory = environment("DOCKER_CONFIG");
+  const std::string auth_variable = Getenv("REGISTRY_AUTH_FILE"), directory = Getenv("DOCKER_CONFIG");
   if (!auth_file.empty()) {
     if (!compat_file.empty()) {
       return Errorf(

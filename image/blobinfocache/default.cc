@@ -1,3 +1,4 @@
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -11,17 +12,12 @@ namespace {
 constexpr char kFileName[] = "blob-info-cache-v1.sqlite";
 constexpr char kSystemDirectory[] = "/var/lib/vantor/cache";
 
-std::string environment(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
-
 Result<std::string> blobInfoCacheDir(const SystemContext& sys, uid_t user) {
   if (!sys.BlobInfoCacheDir.empty()) return sys.BlobInfoCacheDir;
   if (user == 0) return path::Join(sys.RootForImplicitAbsolutePaths, kSystemDirectory);
-  std::string data = environment("XDG_DATA_HOME");
+  std::string data = Getenv("XDG_DATA_HOME");
   if (data.empty()) {
-    const std::string home = environment("HOME");
+    const std::string home = Getenv("HOME");
     if (home.empty()) return Errorf("neither XDG_DATA_HOME nor HOME was set non-empty");
     data = path::Join(home, ".local", "share");
   }

@@ -8,6 +8,7 @@
 #include "image/blobinfocache/cache.h"
 #include "image/manifest/manifest.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 #include "tests/support/registry.h"
 
 namespace docker {
@@ -17,8 +18,6 @@ using image_testing::MakeImage;
 using image_testing::Read;
 using image_testing::TestImage;
 using image_testing::Write;
-
-std::string messageOf(const Status& status) { return status ? "" : status.error().Message(); }
 
 TEST(Registry, KeepsImages) {
   const struct {
@@ -32,7 +31,7 @@ TEST(Registry, KeepsImages) {
     for (const char* type : {manifest::kOciManifestType, manifest::kSchema2Type}) {
       const TestImage image = MakeImage(type, {"layer one", std::string(3 << 20, 'x')});
       const auto reference = registry.Reference("team/app:v1");
-      ASSERT_EQ(messageOf(Write(*reference, image, sys)), "");
+      ASSERT_EQ(MessageOf(Write(*reference, image, sys)), "");
       const auto back = Read(*reference, sys);
       ASSERT_TRUE(back) << back.error().Message();
       EXPECT_EQ(back->manifest, image.manifest);
@@ -40,14 +39,14 @@ TEST(Registry, KeepsImages) {
       for (size_t i = 0; i < image.blobs.size(); ++i)
         EXPECT_TRUE(back->blobs[i].second == image.blobs[i].second);
     }
-    ASSERT_EQ(messageOf(Write(*registry.Reference("team/app:v2"),
+    ASSERT_EQ(MessageOf(Write(*registry.Reference("team/app:v2"),
                               MakeImage(manifest::kOciManifestType, {"b"}), sys)),
               "");
     EXPECT_EQ(*GetRepositoryTags({}, sys, *registry.Reference("team/app:v1")),
               (std::vector<std::string>{"v1", "v2"}));
 
     const auto reference = registry.Reference("team/app:v1");
-    ASSERT_EQ(messageOf(reference->DeleteImage({}, sys)), "");
+    ASSERT_EQ(MessageOf(reference->DeleteImage({}, sys)), "");
     const auto gone = Read(*reference, sys);
     ASSERT_FALSE(gone);
     EXPECT_EQ(gone.error().Message(),
@@ -98,7 +97,7 @@ TEST(Registry, TakesBlobs) {
 
   // A repository alone takes manifests under their digests.
   const TestImage image = MakeImage(manifest::kOciManifestType, {"layer"});
-  ASSERT_EQ(messageOf(Write(*registry.Reference("six@@unknown-digest@@"), image, sys)), "");
+  ASSERT_EQ(MessageOf(Write(*registry.Reference("six@@unknown-digest@@"), image, sys)), "");
   EXPECT_TRUE(Read(*registry.Reference("six@" + digest::FromBytes(image.manifest).String()), sys));
 }
 
@@ -120,7 +119,7 @@ TEST(Registry, ChecksLogins) {
     const auto check = [&](const char* password) {
       return CheckAuth({}, registry.System(), "user", Secret(password), registry.Host());
     };
-    EXPECT_EQ(messageOf(check("pass:word")), "");
+    EXPECT_EQ(MessageOf(check("pass:word")), "");
     const Status wrong = check("wrong");
     ASSERT_FALSE(wrong);
     EXPECT_TRUE(wrong.error().As<ErrUnauthorizedForCredentials>()) << wrong.error().Message();
@@ -129,7 +128,7 @@ TEST(Registry, ChecksLogins) {
   TestRegistry registry({.access = TestRegistry::kTokens});
   SystemContext sys = registry.System();
   sys.DockerAuthConfig = {.IdentityToken = Secret("identity")};
-  EXPECT_EQ(messageOf(Write(*registry.Reference("r:v"), MakeImage(manifest::kOciManifestType, {"x"}), sys)),
+  EXPECT_EQ(MessageOf(Write(*registry.Reference("r:v"), MakeImage(manifest::kOciManifestType, {"x"}), sys)),
             "");
   EXPECT_TRUE(
       registry.TokenRequests().back().starts_with("client_id=vantor%2Fimage&grant_type=refresh_token&"))
@@ -147,7 +146,7 @@ TEST(Registry, KeepsSignatures) {
                             registry.Host(), scratch.Path("signatures of others")));
   const auto reference = registry.Reference("r:v");
   const TestImage image = MakeImage(manifest::kOciManifestType, {"layer"});
-  ASSERT_EQ(messageOf(Write(*reference, image, sys)), "");
+  ASSERT_EQ(MessageOf(Write(*reference, image, sys)), "");
 
   const auto read = [&](const InstanceDigest& instance) {
     const auto source = *reference->NewImageSource({}, sys);
@@ -163,7 +162,7 @@ TEST(Registry, KeepsSignatures) {
       Sigstore{"application/x", "payload", std::map<std::string, std::string>{{"k", "w"}}};
   const auto write = [&](const std::vector<Signature>& signatures, const InstanceDigest& instance) {
     const auto destination = *reference->NewImageDestination({}, sys);
-    return messageOf(destination->PutSignaturesWithFormat({}, signatures, instance));
+    return MessageOf(destination->PutSignaturesWithFormat({}, signatures, instance));
   };
   const digest::Digest digest = digest::FromBytes(image.manifest);
   EXPECT_EQ(write({simple}, {}), "Unknown manifest digest, can't add signatures");
@@ -174,7 +173,7 @@ TEST(Registry, KeepsSignatures) {
   EXPECT_TRUE(read(digest::FromBytes("another")).empty());
   EXPECT_EQ(Read(*reference, sys)->manifest, image.manifest) << "the image's own tag has not moved";
 
-  ASSERT_EQ(messageOf(reference->DeleteImage({}, sys)), "");
+  ASSERT_EQ(MessageOf(reference->DeleteImage({}, sys)), "");
   EXPECT_FALSE(Exists(
       fmt::format("{}/signatures of others/r@sha256={}/signature-1", scratch.Path(), digest.Encoded())));
 }

@@ -6,6 +6,7 @@
 #include "image/kelvra/kubeconfig.h"
 #include "image/manifest/manifest.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 #include "tests/support/registry.h"
 
 namespace kelvra {
@@ -13,8 +14,6 @@ namespace {
 
 using http::TestAnswer;
 using http::TestServer;
-
-std::string messageOf(const Status& status) { return status ? "" : status.error().Message(); }
 
 TEST(Kelvra, References) {
   const std::pair<const char*, const char*> cases[] = {
@@ -122,7 +121,7 @@ TEST(Kelvra, KeepsImages) {
 
   const auto reference = *Transport().ParseReference(registry.Host() + "/ns/app:v1");
   const auto image = image_testing::MakeImage(manifest::kOciManifestType, {"layer"});
-  ASSERT_EQ(messageOf(image_testing::Write(*reference, image, sys)), "");
+  ASSERT_EQ(MessageOf(image_testing::Write(*reference, image, sys)), "");
 
   const std::string digest = digest::FromBytes(image.manifest).String();
   const std::string stream = "GET /kapi/v1/namespaces/ns/imagestreams/app";
@@ -152,7 +151,7 @@ TEST(Kelvra, KeepsImages) {
   EXPECT_FALSE(destination->PutSignaturesWithFormat({}, {}, {}));
   ASSERT_TRUE(destination->PutManifest({}, image.manifest, {}));
   EXPECT_EQ(
-      messageOf(destination->PutSignaturesWithFormat({}, {SimpleSigning{"one"}, SimpleSigning{"two"}}, {})),
+      MessageOf(destination->PutSignaturesWithFormat({}, {SimpleSigning{"one"}, SimpleSigning{"two"}}, {})),
       "");
   const auto lines = api.Lines();
   EXPECT_EQ(std::count(lines.begin(), lines.end(), "POST /kapi/v1/imagesignatures"), 1);

@@ -6,6 +6,7 @@
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci_index.h"
 #include "image/manifest/schema2_list.h"
+#include "tests/support/message.h"
 
 namespace manifest {
 namespace {
@@ -14,7 +15,6 @@ constexpr compression::Algorithm kGzip("gzip", "gzip", "", nullptr, nullptr),
     kChunked("zstd:chunked", "zstd", "", nullptr, nullptr);
 
 digest::Digest sha(char c) { return digest::Digest("sha256:" + std::string(64, c)); }
-std::string messageOf(const auto& result) { return result ? "" : result.error().Message(); }
 
 // The first hexadecimal digit of each instance.
 std::string order(const List& list) {
@@ -66,7 +66,7 @@ TEST(List, ParsesAndSerializes) {
   };
   for (const auto& c : cases) {
     const auto list = ListFromBlob(c.document, c.type);
-    EXPECT_EQ(messageOf(list), c.error);
+    EXPECT_EQ(MessageOf(list), c.error);
     if (list) {
       EXPECT_EQ((*list)->Serialize(), c.written);
     }
@@ -101,9 +101,9 @@ TEST(List, ChoosesTheInstance) {
       ASSERT_TRUE(chosen) << chosen.error().Message();
       EXPECT_EQ(*chosen, sha(c.chosen)) << Join(c.instances, " ");
     } else {
-      EXPECT_EQ(messageOf(chosen),
+      EXPECT_EQ(MessageOf(chosen),
                 R"(no image found in image index for architecture "arm64", variant "v8", OS "linux")");
-      EXPECT_EQ(messageOf(list.ToSchema2List().ChooseInstance(sys)),
+      EXPECT_EQ(MessageOf(list.ToSchema2List().ChooseInstance(sys)),
                 R"(no image found in manifest list for architecture "arm64", variant "v8", OS "linux")");
     }
   }
@@ -145,14 +145,14 @@ TEST(List, EditsMeanTheInstancesAsTheyWere) {
 
   ListEdit untyped = change('b', 'd');
   untyped.UpdateMediaType = "";
-  EXPECT_EQ(messageOf(list.EditInstances({untyped})),
+  EXPECT_EQ(MessageOf(list.EditInstances({untyped})),
             R"(update 1 of 1 passed to OCI1Index.UpdateInstances had no media type (was "t"))");
-  EXPECT_EQ(messageOf(list.EditInstances({change('x', 'a')})),
+  EXPECT_EQ(MessageOf(list.EditInstances({change('x', 'a')})),
             "OCI1Index.EditInstances: Attempting to update " + sha('x').String() +
                 " which is an invalid digest: invalid digest format");
-  EXPECT_EQ(messageOf(list.EditInstances({change('e', 'a')})),
+  EXPECT_EQ(MessageOf(list.EditInstances({change('e', 'a')})),
             "OCI1Index.EditInstances: digest " + sha('e').String() + " not found");
-  EXPECT_EQ(messageOf(list.EditInstances({{}})), "internal error: invalid operation: 0");
+  EXPECT_EQ(MessageOf(list.EditInstances({{}})), "internal error: invalid operation: 0");
 }
 
 TEST(List, ZstdInstancesStandLast) {
@@ -190,7 +190,7 @@ TEST(List, ZstdInstancesStandLast) {
   EXPECT_EQ(order(schema2), "241356");
   ListEdit nowhere = add('7', &kGzip);
   nowhere.AddPlatform.reset();
-  EXPECT_EQ(messageOf(schema2.EditInstances({nowhere})),
+  EXPECT_EQ(MessageOf(schema2.EditInstances({nowhere})),
             "adding a schema2 list instance with no platform specified is not supported");
 }
 
@@ -208,7 +208,7 @@ TEST(List, Converts) {
   const auto back = (*docker)->ConvertToMIMEType(kOciIndexType);
   ASSERT_TRUE(back);
   EXPECT_EQ((*back)->Instance(sha('a'))->ReadOnly.Platform->Architecture, "amd64");
-  EXPECT_EQ(messageOf(oci.ConvertToMIMEType("text/plain")),
+  EXPECT_EQ(MessageOf(oci.ConvertToMIMEType("text/plain")),
             R"(Can not convert image index to MIME type "text/plain", which is not a list type)");
 }
 

@@ -9,6 +9,7 @@
 #include "image/manifest/schema1.h"
 #include "image/manifest/schema2.h"
 #include "keylon/key.h"
+#include "tests/support/message.h"
 
 namespace manifest {
 namespace {
@@ -17,7 +18,6 @@ using compression::Algorithm;
 constexpr Algorithm kGzip("gzip", "gzip", "", nullptr, nullptr), kZstd("zstd", "zstd", "", nullptr, nullptr),
     kChunked("zstd:chunked", "zstd", "", nullptr, nullptr), kXz("Xz", "Xz", "", nullptr, nullptr);
 
-std::string messageOf(const auto& result) { return result ? "" : result.error().Message(); }
 std::string id(char c) { return std::string(64, c); }
 digest::Digest sha(char c) { return digest::Digest("sha256:" + id(c)); }
 
@@ -142,7 +142,7 @@ TEST(Manifest, ParsesAndSerializes) {
   };
   for (const auto& c : cases) {
     const auto manifest = FromBlob(c.document, c.type);
-    EXPECT_EQ(messageOf(manifest), c.error);
+    EXPECT_EQ(MessageOf(manifest), c.error);
     if (manifest) {
       EXPECT_EQ(*(*manifest)->Serialize(), c.written);
     }
@@ -210,10 +210,10 @@ TEST(Manifest, LayerTypesFollowTheEdits) {
       EXPECT_EQ(status.error().As<ManifestLayerCompressionIncompatibilityError>() != nullptr,
                 c.algorithm == &kChunked || c.algorithm == &kXz);
     }
-    EXPECT_EQ(messageOf(FromBlob(*manifest->Serialize(), c.format)), "");
+    EXPECT_EQ(MessageOf(FromBlob(*manifest->Serialize(), c.format)), "");
   }
   OCI1 two = OCI1FromComponents({}, {{Descriptor{}, Descriptor{}}});
-  EXPECT_EQ(messageOf(two.UpdateLayerInfos({{}})),
+  EXPECT_EQ(MessageOf(two.UpdateLayerInfos({{}})),
             "Error preparing updated manifest: layer count changed from 2 to 1");
 }
 
@@ -222,9 +222,9 @@ TEST(Manifest, RefusesEndlessDescriptors) {
     return fmt::format(R"({{"schemaVersion":2,"x":[[1],{{}}],"y":5,"{}":[{}{{}}]}})", name,
                        ReplaceAll(std::string(count - 1, 'x'), "x", "{},"));
   };
-  EXPECT_EQ(messageOf(FromBlob(listing("layers", 50'000), kOciManifestType)), "");
+  EXPECT_EQ(MessageOf(FromBlob(listing("layers", 50'000), kOciManifestType)), "");
   for (const char* type : {kOciManifestType, kSchema2Type, kSchema1Type})
-    EXPECT_EQ(messageOf(FromBlob(listing("Layers", 50'001), type)), "\"Layers\" has more than 50000 entries");
+    EXPECT_EQ(MessageOf(FromBlob(listing("Layers", 50'001), type)), "\"Layers\" has more than 50000 entries");
   for (const char* type : {kOciIndexType, kSchema2ListType})
     EXPECT_FALSE(ListFromBlob(listing("manifests", 50'001), type));
 }
@@ -234,10 +234,10 @@ TEST(Manifest, Artifacts) {
   auto config = [](const BlobInfo&) -> Result<std::string> { return std::string("{}"); };
   EXPECT_TRUE(artifact.Inspect(config).error().As<NonImageArtifactError>());
   EXPECT_EQ(
-      messageOf(artifact.ImageID({})),
+      MessageOf(artifact.ImageID({})),
       R"(invalid mixed OCI image with Docker v2s2 config ("application/vnd.docker.container.image.v1+json"))");
   artifact.ArtifactType = "chart";
-  EXPECT_EQ(messageOf(artifact.ImageID({})),
+  EXPECT_EQ(MessageOf(artifact.ImageID({})),
             R"(unsupported image-specific operation on artifact with type "chart")");
   EXPECT_FALSE(artifact.CanChangeLayerCompression(kOciLayerType));
 }
@@ -295,7 +295,7 @@ TEST(Schema1, ChecksTheChain) {
   };
   for (const auto& c : cases) {
     const auto manifest = FromBlob(c.document, kSchema1Type);
-    EXPECT_EQ(messageOf(manifest), c.error);
+    EXPECT_EQ(MessageOf(manifest), c.error);
     if (!manifest) continue;
     const auto layers = (*manifest)->LayerInfos();
     EXPECT_EQ(layers.size(), c.layers);
@@ -337,7 +337,7 @@ TEST(Schema1, ConfigurationKeepsWhatWasStored) {
 
 TEST(Schema1, Edits) {
   auto manifest = *Schema1FromManifest(schema1({{id('a'), id('b')}, {id('b'), ""}}));
-  EXPECT_EQ(messageOf(manifest.UpdateLayerInfos({{.Digest = sha('x')}})),
+  EXPECT_EQ(MessageOf(manifest.UpdateLayerInfos({{.Digest = sha('x')}})),
             "Error preparing updated manifest: layer count changed from 2 to 1");
   const BlobInfo plain{.Digest = sha('c'), .CompressionOperation = LayerCompression::kDecompress};
   ASSERT_TRUE(manifest.UpdateLayerInfos({plain, {.Digest = sha('d')}}));

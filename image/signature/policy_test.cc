@@ -7,16 +7,11 @@
 #include "image/signature/policy_context.h"
 #include "image/signature/policy_types.h"
 #include "image/transports/transports.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace signature {
 namespace {
-
-// The message of a failure; "" for success.
-template <class T>
-std::string Why(const Result<T>& result) {
-  return result ? "" : result.error().Message();
-}
 
 // Accepts the scope "good" only.
 class ScopedTransport : public ImageTransport {
@@ -137,7 +132,7 @@ TEST(Policy, WhatPolicyFilesMaySay) {
     if (c.error == "*") {
       EXPECT_FALSE(policy) << shown;
     } else {
-      EXPECT_EQ(Why(policy), c.error) << shown;
+      EXPECT_EQ(MessageOf(policy), c.error) << shown;
     }
     EXPECT_TRUE(policy || policy.error().As<InvalidPolicyFormatError>()) << shown;
   }
@@ -147,7 +142,8 @@ TEST(Policy, FilesAndWhereTheyAre) {
   const Scratch scratch;
   scratch.Write("list", "[]");
   const std::string list = scratch.Path("list");
-  EXPECT_EQ(Why(NewPolicyFromFile(list)), "invalid policy in \"" + list + "\": JSON object expected, got 91");
+  EXPECT_EQ(MessageOf(NewPolicyFromFile(list)),
+            "invalid policy in \"" + list + "\": JSON object expected, got 91");
   const auto missing = NewPolicyFromFile(scratch.Path("missing"));
   EXPECT_TRUE(IsNotExist(missing.error()));
   EXPECT_FALSE(missing.error().As<InvalidPolicyFormatError>());
@@ -185,10 +181,11 @@ TEST(PolicyContext, TheMostSpecificScopeCounts) {
   for (const auto& c : cases) {
     const auto policy =
         NewPolicyFromBytes("{\"default\":" + c.fallback + ",\"transports\":{\"docker\":{" + c.scopes + "}}}");
-    ASSERT_TRUE(policy) << Why(policy);
+    ASSERT_TRUE(policy) << MessageOf(policy);
     TestImage image(c.name);
     const Status answer = NewPolicyContext(*policy)->IsRunningImageAllowed({}, image);
-    EXPECT_EQ(Why(answer), c.allowed ? "" : "Running image docker://" + c.name + " is rejected by policy.")
+    EXPECT_EQ(MessageOf(answer),
+              c.allowed ? "" : "Running image docker://" + c.name + " is rejected by policy.")
         << c.scopes;
     EXPECT_TRUE(answer || answer.error().As<PolicyRequirementError>());
   }
@@ -197,22 +194,22 @@ TEST(PolicyContext, TheMostSpecificScopeCounts) {
 TEST(PolicyContext, RefusesWithoutRequirementsAndAfterItsEnd) {
   TestImage image("busybox:latest");
   const auto empty = NewPolicyContext({});
-  EXPECT_EQ(Why(empty->IsRunningImageAllowed({}, image)),
+  EXPECT_EQ(MessageOf(empty->IsRunningImageAllowed({}, image)),
             "List of verification policy requirements must not be empty");
   const auto context = NewPolicyContext(InsecureAcceptAnythingPolicy());
-  EXPECT_EQ(Why(context->IsRunningImageAllowed({}, image)), "");
-  EXPECT_EQ(Why(context->IsRunningImageAllowed({}, image)), "");
-  EXPECT_EQ(Why(context->Destroy()), "");
+  EXPECT_EQ(MessageOf(context->IsRunningImageAllowed({}, image)), "");
+  EXPECT_EQ(MessageOf(context->IsRunningImageAllowed({}, image)), "");
+  EXPECT_EQ(MessageOf(context->Destroy()), "");
   const std::string ended = "Invalid PolicyContext state, expected \"Ready\", found \"Destroyed\"";
-  EXPECT_EQ(Why(context->IsRunningImageAllowed({}, image)), ended);
-  EXPECT_EQ(Why(context->Destroy()), ended);
+  EXPECT_EQ(MessageOf(context->IsRunningImageAllowed({}, image)), ended);
+  EXPECT_EQ(MessageOf(context->Destroy()), ended);
 }
 
 TEST(PolicyReferenceMatch, WhichSignedNamesSpeakOfTheImage) {
   const std::string digest = "@sha256:" + std::string(64, 'a'), other = "@sha256:" + std::string(64, 'b');
   const auto match = [](const std::string& json) {
     const auto policy = NewPolicyFromBytes(Identity(json));
-    EXPECT_TRUE(policy) << Why(policy);
+    EXPECT_TRUE(policy) << MessageOf(policy);
     return dynamic_cast<const prSignedBy&>(*policy->Default[0]).SignedIdentity;
   };
   const std::string

@@ -10,6 +10,7 @@
 #include "image/signature/policy_context.h"
 #include "image/signature/policy_types.h"
 #include "image/signature/signer.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace signature {
@@ -18,11 +19,6 @@ namespace {
 const std::string kManifest = R"({"schemaVersion":2})";
 const std::string kDigest = digest::FromBytes(kManifest).String();
 const std::string kName = "registry.example/ns/repo:1";
-
-template <class T>
-std::string Why(const Result<T>& result) {
-  return result ? "" : result.error().Message();
-}
 
 std::string Payload(const std::string& digest = kDigest, const std::string& name = kName,
                     const std::string& optional = "{}") {
@@ -156,7 +152,7 @@ TEST_F(SimpleSignatures, VerdictsOfAPolicy) {
   };
   for (const auto& c : cases) {
     const Status answer = Ask({c.signature});
-    const std::string why = Why(answer);
+    const std::string why = MessageOf(answer);
     if (c.error.ends_with('*')) {
       EXPECT_FALSE(answer) << c.what;
       EXPECT_TRUE(why.starts_with(c.error.substr(0, c.error.size() - 1))) << c.what << ": " << why;
@@ -180,11 +176,11 @@ TEST_F(SimpleSignatures, TextBesideTheSignedOne) {
 TEST_F(SimpleSignatures, OneGoodSignatureIsEnough) {
   const std::string good = gpg_->home.Read("plain.sig"), bad = gpg_->Make(Payload("x")),
                     worse = gpg_->Make("{}");
-  EXPECT_EQ(Why(Ask({bad, good})), "");
-  EXPECT_EQ(Why(Ask({})), "A signature was required, but no signature exists");
+  EXPECT_EQ(MessageOf(Ask({bad, good})), "");
+  EXPECT_EQ(MessageOf(Ask({})), "A signature was required, but no signature exists");
   const Status none = Ask({bad, worse});
   EXPECT_EQ(
-      Why(none),
+      MessageOf(none),
       "None of the signatures were accepted, reasons: invalid docker-manifest-digest value \"x\": invalid "
       "digest format; Key \"critical\" missing in a JSON object");
   EXPECT_TRUE(none.error().As<PolicyRequirementError>());
@@ -192,19 +188,20 @@ TEST_F(SimpleSignatures, OneGoodSignatureIsEnough) {
 
 TEST_F(SimpleSignatures, KeysOfAPolicy) {
   const std::string good = gpg_->home.Read("plain.sig");
-  EXPECT_EQ(Why(Ask({good}, "plain.asc")), "");
-  EXPECT_EQ(Why(Ask({good}, "payload")), "No public keys imported");
+  EXPECT_EQ(MessageOf(Ask({good}, "plain.asc")), "");
+  EXPECT_EQ(MessageOf(Ask({good}, "payload")), "No public keys imported");
   EXPECT_TRUE(IsNotExist(Ask({good}, "missing").error()));
-  EXPECT_EQ(Why(Ask({good}, "plain.asc", "signedByGPGKeys")),
+  EXPECT_EQ(MessageOf(Ask({good}, "plain.asc", "signedByGPGKeys")),
             "Unimplemented \"keyType\" value \"signedByGPGKeys\"");
   const auto policy =
       NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":"GPGKeys","keyPaths":[]}]})");
   TestImage image(kName, kManifest, {::SimpleSigning{good}});
-  EXPECT_EQ(Why(NewPolicyContext(*policy)->IsRunningImageAllowed({}, image)), "No public keys imported");
+  EXPECT_EQ(MessageOf(NewPolicyContext(*policy)->IsRunningImageAllowed({}, image)),
+            "No public keys imported");
   const auto inline_key =
       NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":"GPGKeys","keyData":")" +
                          Base64(gpg_->home.Read("plain.asc")) + "\"}]}");
-  EXPECT_EQ(Why(NewPolicyContext(*inline_key)->IsRunningImageAllowed({}, image)), "");
+  EXPECT_EQ(MessageOf(NewPolicyContext(*inline_key)->IsRunningImageAllowed({}, image)), "");
 }
 
 TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
@@ -217,7 +214,7 @@ TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
     const std::string key = gpg_->Fingerprint(name);
     const Secret passphrase(name == "locked" ? "secret" : "");
     const auto signature = SignDockerManifest({}, kManifest, "busybox:1", mechanism, key, passphrase);
-    ASSERT_TRUE(signature) << Why(signature);
+    ASSERT_TRUE(signature) << MessageOf(signature);
     // GnuPG agrees, and says what stands there.
     const std::string text = gpg_->home.Run("gpg --batch --quiet --no-tty --decrypt 2>>log", *signature);
     EXPECT_TRUE(text.starts_with(R"({"critical":{"identity":{"docker-reference":"busybox:1"},"image":{)"
@@ -227,24 +224,24 @@ TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
                                  R"("pellam 5.32.2","timestamp":1)"))
         << text;
     const auto verified = verify(*signature, "docker.io/library/busybox:1", {"x", key});
-    ASSERT_TRUE(verified) << Why(verified);
+    ASSERT_TRUE(verified) << MessageOf(verified);
     EXPECT_EQ(verified->key_identity, key);
     EXPECT_EQ(verified->signature.DockerManifestDigest.String(), kDigest);
     EXPECT_EQ(verified->signature.DockerReference, "busybox:1");
 
     const std::string other = gpg_->Fingerprint("other");
-    EXPECT_TRUE(Why(verify(*signature, "busybox:1", {other}))
+    EXPECT_TRUE(MessageOf(verify(*signature, "busybox:1", {other}))
                     .ends_with("does not match expected fingerprints [" + other + "]"));
-    EXPECT_EQ(Why(verify(*signature, "busybox:2", {key})),
+    EXPECT_EQ(MessageOf(verify(*signature, "busybox:2", {key})),
               "Docker reference \"busybox:1\" does not match \"busybox:2\"");
-    EXPECT_EQ(Why(verify(*signature, "busybox:1", {key}, "{}")),
+    EXPECT_EQ(MessageOf(verify(*signature, "busybox:1", {key}, "{}")),
               "Signature for docker digest \"" + kDigest + "\" does not match");
   }
   // A subkey may be named as such, too.
-  EXPECT_EQ(Why(verify(gpg_->home.Read("sub.sig"), kName, {gpg_->Fingerprint("subkey")})), "");
+  EXPECT_EQ(MessageOf(verify(gpg_->home.Read("sub.sig"), kName, {gpg_->Fingerprint("subkey")})), "");
 
   const auto sign = [&](const std::string& key, const std::string& passphrase) {
-    return Why(SignDockerManifest({}, kManifest, "busybox:1", mechanism, key, Secret(passphrase)));
+    return MessageOf(SignDockerManifest({}, kManifest, "busybox:1", mechanism, key, Secret(passphrase)));
   };
   EXPECT_EQ(sign(std::string(40, 'A'), ""), "key \"" + std::string(40, 'A') + "\" not found");
   EXPECT_EQ(sign(gpg_->Fingerprint("locked"), "secret\n"),
@@ -256,17 +253,18 @@ TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
 
 TEST_F(SimpleSignatures, ByTheSignerOfACopy) {
   const std::string key = gpg_->Fingerprint("plain");
-  EXPECT_EQ(Why(NewSimpleSigner("", Secret())), "no key identity provided for simple signing");
-  EXPECT_EQ(Why(NewSimpleSigner(key, Secret("a\n"))), "invalid passphrase: must not contain a line break");
+  EXPECT_EQ(MessageOf(NewSimpleSigner("", Secret())), "no key identity provided for simple signing");
+  EXPECT_EQ(MessageOf(NewSimpleSigner(key, Secret("a\n"))),
+            "invalid passphrase: must not contain a line break");
   const auto signer = NewSimpleSigner(key, Secret());
-  ASSERT_TRUE(signer) << Why(signer);
+  ASSERT_TRUE(signer) << MessageOf(signer);
   const auto sign = [&](const std::string& name) {
     return (*signer)->SignImageManifest({}, kManifest, *reference::ParseNormalizedNamed(name));
   };
   const auto signature = sign(kName);
-  ASSERT_TRUE(signature) << Why(signature);
-  EXPECT_EQ(Why(Ask({std::get<SimpleSigning>(*signature).untrusted_signature})), "");
-  EXPECT_EQ(Why(sign("busybox")),
+  ASSERT_TRUE(signature) << MessageOf(signature);
+  EXPECT_EQ(MessageOf(Ask({std::get<SimpleSigning>(*signature).untrusted_signature})), "");
+  EXPECT_EQ(MessageOf(sign("busybox")),
             "reference docker.io/library/busybox can’t be signed, it has neither a tag nor a digest");
 }
 
@@ -317,7 +315,7 @@ TEST_F(SimpleSignatures, EndsWithItsContext) {
   const auto start = Context::Clock::now();
   const auto asked =
       SignDockerManifest(soon, kManifest, kName, mechanism, gpg_->Fingerprint("locked"), Secret());
-  EXPECT_TRUE(asked.error().Is(ErrDeadlineExceeded)) << Why(asked);
+  EXPECT_TRUE(asked.error().Is(ErrDeadlineExceeded)) << MessageOf(asked);
   EXPECT_LT(Context::Clock::now() - start, std::chrono::seconds(20));
   gpg_->home.Run("rm home/gpg-agent.conf; gpgconf --kill gpg-agent");
 }

@@ -9,6 +9,7 @@
 #include "image/manifest/oci_index.h"
 #include "image/manifest/schema1.h"
 #include "image/view/empty_layer.h"
+#include "tests/support/message.h"
 
 namespace view {
 namespace {
@@ -16,7 +17,6 @@ namespace {
 using compression::Algorithm;
 constexpr Algorithm kGzip("gzip", "gzip", "", nullptr, nullptr);
 
-std::string messageOf(const auto& result) { return result ? "" : result.error().Message(); }
 digest::Digest sha(char c) { return digest::Digest("sha256:" + std::string(64, c)); }
 
 // An image in memory: manifests and blobs by digest, and what a server may do wrong with them.
@@ -128,7 +128,7 @@ std::string schema2(Memory& memory, const std::string& config, const std::vector
 
 std::unique_ptr<Image> open(const std::shared_ptr<Memory>& memory) {
   auto image = memory->NewImage({}, {});
-  EXPECT_TRUE(image) << messageOf(image);
+  EXPECT_TRUE(image) << MessageOf(image);
   return std::move(*image);
 }
 
@@ -141,7 +141,7 @@ TEST(View, RefusesWhatTheCallerDidNotAskFor) {
   EXPECT_TRUE(UnparsedInstance(source).Manifest({}));
   EXPECT_TRUE(UnparsedInstance(source, real).Manifest({}));
   UnparsedInstance wrong(source, sha('f'));
-  EXPECT_EQ(messageOf(wrong.Manifest({})),
+  EXPECT_EQ(MessageOf(wrong.Manifest({})),
             "Manifest does not match provided manifest digest " + sha('f').String());
   memory->name = "registry.example/repo/app@" + sha('e').String();
   EXPECT_FALSE(UnparsedInstance(source).Manifest({}));
@@ -163,9 +163,9 @@ TEST(View, ConfigurationsAreCheckedAndBounded) {
   const auto digest = image->ConfigInfo().Digest;
 
   memory->blobs[digest] = config + " ";
-  EXPECT_EQ(messageOf(image->ConfigBlob({})), "exceeded maximum allowed size of 4194304 bytes");
+  EXPECT_EQ(MessageOf(image->ConfigBlob({})), "exceeded maximum allowed size of 4194304 bytes");
   memory->blobs[digest] = "{}";
-  EXPECT_EQ(messageOf(image->ConfigBlob({})), "Download config.json digest " +
+  EXPECT_EQ(MessageOf(image->ConfigBlob({})), "Download config.json digest " +
                                                   digest::FromBytes("{}").String() +
                                                   " does not match expected " + digest.String());
   memory->blobs[digest] = config;
@@ -193,7 +193,7 @@ TEST(View, ListsAreResolvedOnceAndKeepTheirManifest) {
 
   // The server answers with another manifest than the list names.
   memory->instances[digest::FromBytes(instance)].Manifest += " ";
-  EXPECT_EQ(messageOf(memory->NewImage({}, {})),
+  EXPECT_EQ(MessageOf(memory->NewImage({}, {})),
             "Image manifest does not match selected manifest digest " + digest::FromBytes(instance).String());
   EXPECT_TRUE(memory->opened == 2 && memory->closed == 2);
 
@@ -205,7 +205,7 @@ TEST(View, ListsAreResolvedOnceAndKeepTheirManifest) {
     list = listOf(digest::FromBytes(list));
     type = manifest::kOciIndexType;
     memory->top = {list, type};
-    EXPECT_EQ(messageOf(memory->NewImage({}, {})),
+    EXPECT_EQ(MessageOf(memory->NewImage({}, {})),
               depth <= 16 ? "" : "more than 16 manifest lists inside each other");
   }
 }
@@ -321,7 +321,7 @@ TEST(View, Conversions) {
     if (!c.edits.empty()) options.LayerInfos = c.edits;
     const auto converted = image->UpdatedImage({}, options);
     if (!converted) {
-      EXPECT_EQ(messageOf(converted), c.result);
+      EXPECT_EQ(MessageOf(converted), c.result);
       continue;
     }
     std::vector<std::string> types;
@@ -360,7 +360,7 @@ TEST(View, OciConfigurationsHoldOnlyWhatOciKnows) {
           R"("layers":[]}})",
           manifest::kOciManifestType, manifest::kOciConfigType, digest::FromBytes(expected),
           expected.size()));
-  EXPECT_EQ(messageOf(oci->UntrustedSignatures({})),
+  EXPECT_EQ(MessageOf(oci->UntrustedSignatures({})),
             "Internal error: Image.Signatures() is not supported for images modified in memory");
 }
 
@@ -375,7 +375,7 @@ TEST(View, ToSchema1AndBack) {
                                 .ManifestMIMEType = manifest::kSignedSchema1Type,
                                 .InformationOnly = {.Destination = &destination}};
   const auto legacy = image->UpdatedImage({}, options);
-  ASSERT_TRUE(legacy) << messageOf(legacy);
+  ASSERT_TRUE(legacy) << MessageOf(legacy);
   EXPECT_EQ(destination.uploads, std::vector<std::string>{std::string(EmptyLayerGzip)});
   const digest::Digest empty(kEmptyLayerGzipDigest);
   std::vector<digest::Digest> blobs;
@@ -384,7 +384,7 @@ TEST(View, ToSchema1AndBack) {
 
   const auto written = (*legacy)->Manifest({});
   const auto schema1 = manifest::Schema1FromManifest(written->Manifest);
-  ASSERT_TRUE(schema1) << messageOf(schema1);
+  ASSERT_TRUE(schema1) << MessageOf(schema1);
   EXPECT_EQ(schema1->Name + ":" + schema1->Tag + " " + schema1->Architecture, "repo/app:v1 arm64");
   // Computed with sha256sum over "HEX PARENT" and "HEX PARENT CONFIGURATION".
   EXPECT_EQ(schema1->ExtractedV1Compatibility[3].ID,
@@ -413,7 +413,7 @@ TEST(View, ToSchema1AndBack) {
                           .LayerDiffIDs = {sha('5'), sha('6'), sha('7'), sha('8')}}};
   EXPECT_TRUE((*legacy)->UpdatedImageNeedsLayerDiffIDs(back));
   const auto modern = (*legacy)->UpdatedImage({}, back);
-  ASSERT_TRUE(modern) << messageOf(modern);
+  ASSERT_TRUE(modern) << MessageOf(modern);
   ASSERT_EQ((*modern)->LayerInfos().size(), 2u);
   EXPECT_EQ((*modern)->LayerInfos()[1].Digest, sha('4'));
   EXPECT_EQ((*modern)->OCIConfig({})->RootFS.DiffIDs, (std::vector{sha('5'), sha('7')}));
@@ -448,7 +448,7 @@ TEST(View, ToSchema1Refused) {
         manifest::kSchema2Type};
     const ManifestUpdateOptions options{.ManifestMIMEType = manifest::kSchema1Type,
                                         .InformationOnly = {.Destination = c.destination}};
-    EXPECT_EQ(messageOf(open(memory)->UpdatedImage({}, options)), c.message);
+    EXPECT_EQ(MessageOf(open(memory)->UpdatedImage({}, options)), c.message);
   }
 }
 

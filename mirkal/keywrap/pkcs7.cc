@@ -4,8 +4,8 @@
 //   ContentInfo     SEQUENCE { envelopedData, [0] EnvelopedData }
 //   EnvelopedData   SEQUENCE { 0, SET OF Recipient, Content }
 //   Recipient       SEQUENCE { 0, SEQUENCE { issuer, serial number }, algorithm, OCTET STRING wrapped key }
-//   Content         SEQUENCE { data, SEQUENCE { aes128-GCM, SEQUENCE { nonce, 16 } }, [0] ciphertext and tag
-//   }
+//   Content         SEQUENCE { data, SEQUENCE { aes128-GCM, SEQUENCE { nonce, 16 } },
+//                              [0] ciphertext and tag }
 #include "mirkal/keywrap/pkcs7.h"
 
 #include <optional>

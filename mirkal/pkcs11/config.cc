@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include <cstdio>
-#include <cstdlib>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/text.h"
 #include "base/yaml.h"
@@ -44,11 +44,6 @@ Result<KeyFile> readKeyFile(std::string_view text) {
   return result;
 }
 
-std::string environment(const char* name) {
-  const char* value = getenv(name);
-  return value ? value : "";
-}
-
 // Every default directory is searched, and every module directly inside may be loaded.
 std::string getDefaultCryptoConfigOpts() {
   std::string list;
@@ -76,15 +71,15 @@ std::vector<std::string> GetDefaultModuleDirectories() {
 Result<Pkcs11Config> GetUserPkcs11Config() {
   fmt::print("Note: pkcs11 support is currently experimental\n");
   std::fflush(stdout);  // others write there without this buffer
-  const std::string named = environment("MIRKAL_CONFIG");
+  const std::string named = Getenv("MIRKAL_CONFIG");
   if (named == "internal") return ParsePkcs11ConfigFile(getDefaultCryptoConfigOpts());
 
   std::vector<std::string> candidates;
   if (!named.empty()) candidates.push_back(named);
-  if (const std::string home = environment("XDG_CONFIG_HOME"); !home.empty()) {
+  if (const std::string home = Getenv("XDG_CONFIG_HOME"); !home.empty()) {
     candidates.push_back(home + "/mirkal.conf");
   }
-  if (const std::string home = environment("HOME"); !home.empty()) {
+  if (const std::string home = Getenv("HOME"); !home.empty()) {
     candidates.push_back(home + "/.config/mirkal.conf");
   }
   candidates.push_back("/etc/mirkal.conf");

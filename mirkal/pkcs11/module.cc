@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/environment.h"
 #include "base/text.h"
 #include "base/url.h"
 
@@ -199,8 +200,7 @@ class Session {
 }  // namespace
 
 Result<Oaep> ChooseHash(size_t modulus_size, size_t data_size) {
-  const char* value = getenv("MIRKAL_OAEP_HASHALG");
-  const std::string name = value ? value : "", lower = ToLower(name);
+  const std::string name = Getenv("MIRKAL_OAEP_HASHALG"), lower = ToLower(name);
   if (lower == "sha1") return Oaep::kSha1;
   if (lower == "sha256") return Oaep::kSha256;
   if (!lower.empty()) return Errorf("Unsupported OAEP hash '{}'", name);

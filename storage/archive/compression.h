@@ -23,8 +23,8 @@ std::string_view Extension(Compression compression);
 // result is destroyed.
 Result<std::unique_ptr<Reader>> DecompressStream(Reader& stream);
 
-// Writes to a borrowed writer, which is not closed: none, gzip and zstd, else "unsupported compression format
-// %s".
+// Writes to a borrowed writer, which is not closed: none, gzip and zstd, else
+// "unsupported compression format" and its name.
 Result<std::unique_ptr<Writer>> CompressStream(Writer& to, Compression compression);
 
 }  // namespace storage::archive

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <optional>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -40,12 +41,6 @@ ConfigPaths& configPaths() {
   return paths;
 }
 
-// Empty when it is not set.
-std::string variable(const std::string& name) {
-  const char* value = std::getenv(name.c_str());
-  return value ? value : "";
-}
-
 Result<bool> isPresent(const std::string& path) {
   const Status present = Exists(path);
   if (!present && !IsNotExist(present.error())) return present.error();
@@ -65,12 +60,12 @@ std::string expandVariables(std::string_view text) {
     expanded += cut.before;
     text = cut.after;
     if (const CutResult braced = Cut(text, "}"); text.starts_with('{') && braced.found) {
-      expanded += variable(std::string(braced.before.substr(1)));
+      expanded += Getenv(std::string(braced.before.substr(1)));
       text = braced.after;
       continue;
     }
     const std::string_view name = text.substr(0, text.find_first_not_of(kNameCharacters));
-    expanded += name.empty() ? "$" : variable(std::string(name));
+    expanded += name.empty() ? "$" : Getenv(std::string(name));
     text.remove_prefix(name.size());
   }
   return expanded.append(text);
@@ -101,7 +96,7 @@ std::vector<std::string> driverOptions(const std::string& written_name, const st
 
 StoreOptions optionsOf(config::TomlConfig file, const std::string& path) {
   auto& storage = file.Storage;
-  if (const std::string given = variable("STORAGE_DRIVER"); !given.empty()) storage.Driver = given;
+  if (const std::string given = Getenv("STORAGE_DRIVER"); !given.empty()) storage.Driver = given;
   const std::string driver = currentDriverName(storage.Driver);
   if (driver.empty() && storage.DriverPriority.empty()) {
     LogWarning("The storage 'driver' option should be set in {}. A driver was picked automatically.", path);
@@ -131,7 +126,7 @@ Status readSystemFile(StoreOptions& options) {
     return ReloadConfigurationFileIfNeeded(given, options);
   }
   // An empty value would name a file below the current directory, which may be anybody's.
-  if (const std::string home = variable("XDG_CONFIG_HOME"); !home.empty()) {
+  if (const std::string home = Getenv("XDG_CONFIG_HOME"); !home.empty()) {
     const std::string own = path::Join(home, kConfigName);
     if (TRY(isPresent(own))) paths.administrator = own;
   }
@@ -181,7 +176,7 @@ void chooseRootlessDriver(const StoreOptions& system, StoreOptions& options) {
   for (const char* usable : {"btrfs", "overlay", "overlay2", "vfs"}) {
     if (system.GraphDriverName == usable) driver = usable;
   }
-  if (const std::string given = variable("STORAGE_DRIVER"); !given.empty()) driver = given;
+  if (const std::string given = Getenv("STORAGE_DRIVER"); !given.empty()) driver = given;
   driver = currentDriverName(driver);
 
   const auto inherited = std::ranges::find_if(system.GraphDriverOptions, [](const std::string& option) {
@@ -206,7 +201,7 @@ Result<StoreOptions> getRootlessStorageOpts(const StoreOptions& system) {
                           ? path::Join(data_home, "vantor/storage")
                           : expandEnvPath(system.RootlessStoragePath, unshare::GetRootlessUID());
   chooseRootlessDriver(system, options);
-  if (const std::string given = variable("STORAGE_OPTS"); !given.empty()) {
+  if (const std::string given = Getenv("STORAGE_OPTS"); !given.empty()) {
     for (std::string& option : Split(given, ",")) options.GraphDriverOptions.push_back(std::move(option));
   }
   return options;
@@ -267,7 +262,7 @@ Result<StoreOptions> BaseStoreOptions() {
 Result<std::string> DefaultConfigFile() {
   if (const char* given = std::getenv(kConfigVariable)) return std::string(given);
   if (usePerUserStorage()) {
-    if (const std::string home = variable("XDG_CONFIG_HOME"); !home.empty())
+    if (const std::string home = Getenv("XDG_CONFIG_HOME"); !home.empty())
       return path::Join(home, kConfigName);
     const std::string home = homedir::Get();
     if (home.empty()) return Errorf("cannot determine user's homedir");

@@ -35,8 +35,7 @@ Status NaiveCreateFromTemplate(Driver& driver, const std::string& id, const std:
                                bool read_write);
 
 // One Get of a layer, and its Put on every way out. An operation that has succeeded calls Release, whose
-// failure
-// ("unmounting layer %s: %w") is then its own; after any other way out that failure is only logged.
+// failure ("unmounting layer ID: ...") is then its own; after any other way out that failure is only logged.
 class MountedLayer {
  public:
   static Result<MountedLayer> Get(ProtoDriver& driver, const std::string& id, const MountOpts& options);

@@ -5,8 +5,8 @@
 
 #include <cerrno>
 #include <climits>
-#include <cstdlib>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -17,11 +17,6 @@ namespace storage::homedir {
 
 namespace {
 
-std::string variable(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
-
 // Creates the directory if it can, and says whether it is this user's alone.
 bool usable(const std::string& path) {
   if (const Status made = MkdirAll(path, 0700); !made) LogDebug("{}", made.error());
@@ -30,11 +25,11 @@ bool usable(const std::string& path) {
 }
 
 Result<std::string> findRuntimeDir() {
-  if (const std::string given = variable("XDG_RUNTIME_DIR"); !given.empty()) return RealPath(given);
+  if (const std::string given = Getenv("XDG_RUNTIME_DIR"); !given.empty()) return RealPath(given);
   const std::string uid = std::to_string(unshare::GetRootlessUID());
   const std::string run = path::Join("/run/user", uid);
   if (usable(run)) return run;
-  const std::string base = variable("TMPDIR");
+  const std::string base = Getenv("TMPDIR");
   const std::string temporary = path::Join(base.empty() ? "/tmp" : base, "storage-run-" + uid);
   if (usable(temporary)) return temporary;
   return Errorf("path {} exists and it is not writeable only by the current user", Quote(temporary));
@@ -45,7 +40,7 @@ Result<std::string> findRuntimeDir() {
 std::string Get() { return unshare::HomeDir().value_or(""); }
 
 Result<std::string> GetDataHome() {
-  if (const std::string given = variable("XDG_DATA_HOME"); !given.empty()) return given;
+  if (const std::string given = Getenv("XDG_DATA_HOME"); !given.empty()) return given;
   if (const std::string home = Get(); !home.empty()) return path::Join(home, ".local/share");
   return Errorf("could not get either XDG_DATA_HOME or HOME");
 }

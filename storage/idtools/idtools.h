@@ -40,7 +40,7 @@ struct IDPair {
 };
 
 // A null map leaves every ID as it is; an empty one maps none. Else the first range that holds the ID
-// decides: "container ID %d cannot be mapped to a host ID".
+// decides: "container ID 70000 cannot be mapped to a host ID".
 Result<int64_t> RawToHost(int64_t container_id, const IDMapList* map);
 Result<int64_t> RawToContainer(int64_t host_id, const IDMapList* map);
 

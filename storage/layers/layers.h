@@ -104,8 +104,9 @@ class LayerStore final : public records::RecordStore<Layer> {
   Status Wipe();
   Status GarbageCollect();  // only the latter
 
-  // ---- Staged layers: ErrOperationNotSupported unless the driver is a DriverWithDiffer. Options with
-  // neither mappings nor a mount label get the layer's ----
+  // ---- Staged layers ----
+  // ErrOperationNotSupported unless the driver is a DriverWithDiffer. Options with neither mappings nor a
+  // mount label get the layer's.
 
   // With an empty `to` it touches no record and needs no start; nor does CleanupStagingDirectory.
   Result<drivers::DriverWithDifferOutput> ApplyDiffWithDiffer(const std::string& to,

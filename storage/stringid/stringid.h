@@ -12,7 +12,7 @@ namespace storage::stringid {
 std::string GenerateRandomID();
 // The short form: at most 12 characters, and of a digest those behind the colon.
 std::string TruncateID(std::string_view id);
-// "image ID %q is invalid" unless it has the form of a generated one.
+// `image ID "xyz" is invalid` unless it has the form of a generated one.
 Status ValidateID(std::string_view id);
 
 }  // namespace storage::stringid

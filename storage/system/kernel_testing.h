@@ -4,8 +4,7 @@
 //
 //   "zfs"      the zfs program on PATH mounts the dataset elsewhere, and that is bound to the target
 //   "aufs"     the branches become a kernel overlay, made anew for each "append". Their whiteouts are
-//   translated
-//              for it, and those of the writable branch back when it is unmounted
+//              translated for it, and those of the writable branch back when it is unmounted
 //   context=   is taken off the data
 //   quotas     are a table that limits nothing
 //   verity     is a mark on the inode; the digest is the SHA-256 of the content

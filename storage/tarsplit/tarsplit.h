@@ -91,8 +91,8 @@ class RecordReader {
 // reader, and may ask twice for one name.
 using FileGetter = std::function<Result<std::unique_ptr<Reader>>(const std::string& name)>;
 
-// The archive that a record describes. Reading it fails with "file integrity checksum failed for %q" where a
-// file is no longer what it was, and with the getter's error where one is missing.
+// The archive that a record describes. Reading it fails with `file integrity checksum failed for "etc/motd"`
+// where a file is no longer what it was, and with the getter's error where one is missing.
 std::unique_ptr<Reader> Assemble(std::unique_ptr<Reader> records, FileGetter get);
 
 }  // namespace storage::tarsplit

@@ -1,12 +1,12 @@
-// The child's side of the launcher (unshare.h), which must run while the process has a single thread: the kernel
-// moves no other process into a new user namespace. So this is plain C, linked into the program as an object
-// file, and runs before main and before any C++ object exists. Without the launcher's variables it returns at
-// once.
+// The child's side of the launcher (unshare.h), which must run while the process has a single thread: the
+// kernel moves no other process into a new user namespace. So this is plain C, linked into the program as an
+// object file, and runs before main and before any C++ object exists. Without the launcher's variables it
+// returns at once.
 //
-// When the launcher has written the ID maps, the process becomes root in its namespace and executes the program
-// again, since nothing that ran so far knew about the new namespaces. What it executes is a read-only view of
-// the program file, or a sealed copy in memory: root in a container that gets hold of /proc/self/exe must not be
-// able to overwrite the host's program.
+// When the launcher has written the ID maps, the process becomes root in its namespace and executes the
+// program again, since nothing that ran so far knew about the new namespaces. What it executes is a read-only
+// view of the program file, or a sealed copy in memory: root in a container that gets hold of /proc/self/exe
+// must not be able to overwrite the host's program.
 #define _GNU_SOURCE
 #include <errno.h>
 #include <fcntl.h>
@@ -30,10 +30,10 @@
   } while (0)
 
 // The number in a variable, which is removed from the environment; -1 without it.
-static int _vantor_unshare_parse_envint(const char *name) {
-  const char *text = getenv(name);
+static int _vantor_unshare_parse_envint(const char* name) {
+  const char* text = getenv(name);
   if (text == NULL) return -1;
-  char *end = NULL;
+  char* end = NULL;
   const long value = strtol(text, &end, 10);
   if (end == NULL || *end != '\0') FAIL("Error parsing \"%s\"=\"%s\"!\n", name, text);
   unsetenv(name);
@@ -41,8 +41,8 @@ static int _vantor_unshare_parse_envint(const char *name) {
 }
 
 // Says whether a setting of the host explains why there is no user namespace.
-static void _check_proc_sys_file(const char *path) {
-  FILE *file = fopen(path, "re");
+static void _check_proc_sys_file(const char* path) {
+  FILE* file = fopen(path, "re");
   if (file == NULL) {
     if (errno != ENOENT) fprintf(stderr, "Error reading %s: %m\n", path);
     return;
@@ -57,10 +57,10 @@ static void _check_proc_sys_file(const char *path) {
 }
 
 // The arguments of this process as a null-terminated array; there may be none.
-static char **read_arguments(void) {
+static char** read_arguments(void) {
   const int fd = open("/proc/self/cmdline", O_RDONLY | O_CLOEXEC);
   if (fd < 0) _exit(1);
-  char *text = NULL;
+  char* text = NULL;
   size_t size = 0;
   while (1) {
     // One byte more than is read: the last argument ends in a NUL byte even where the file lacks it.
@@ -75,7 +75,7 @@ static char **read_arguments(void) {
   close(fd);
   size_t count = 0;
   for (size_t i = 0; i < size; i++) count += i == 0 || text[i - 1] == '\0';
-  char **arguments = calloc(count + 1, sizeof *arguments);
+  char** arguments = calloc(count + 1, sizeof *arguments);
   if (arguments == NULL) FAIL("calloc(): out of memory\n");
   for (size_t i = 0, next = 0; i < size; i++) {
     if (i == 0 || text[i - 1] == '\0') arguments[next++] = text + i;
@@ -83,7 +83,8 @@ static char **read_arguments(void) {
   return arguments;
 }
 
-// A descriptor of the program file in a mount of its own that cannot be written, or -1. Leaves nothing behind.
+// A descriptor of the program file in a mount of its own that cannot be written, or -1. Leaves nothing
+// behind.
 static int open_read_only_view(void) {
   char name[64] = "/tmp/vantor.XXXXXX";
   const int file = mkstemp(name);
@@ -110,7 +111,7 @@ static int open_read_only_view(void) {
 }
 
 // A descriptor of a copy of the program in memory that nobody can change.
-static int open_sealed_copy(const char *first_argument) {
+static int open_sealed_copy(const char* first_argument) {
   const int program = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
   if (program < 0) FAIL("open(\"/proc/self/exe\"): %m\n");
   struct stat info;
@@ -118,7 +119,7 @@ static int open_sealed_copy(const char *first_argument) {
   // The kernel takes names of up to 249 bytes.
   char name[200] = "";
   if (first_argument != NULL) {
-    const char *slash = strrchr(first_argument, '/');
+    const char* slash = strrchr(first_argument, '/');
     strncpy(name, slash != NULL ? slash + 1 : first_argument, sizeof name - 1);
   }
   const int copy = memfd_create(name, MFD_CLOEXEC | MFD_ALLOW_SEALING);
@@ -166,7 +167,8 @@ static void _vantor_unshare(void) {
     FAIL("Error during setpgrp: %m\n");
   }
   fd = _vantor_unshare_parse_envint("_Vantor-ctty");
-  if (fd != -1 && ioctl(fd, TIOCSCTTY, 0) != 0) FAIL("Error while setting controlling terminal to %d: %m\n", fd);
+  if (fd != -1 && ioctl(fd, TIOCSCTTY, 0) != 0)
+    FAIL("Error while setting controlling terminal to %d: %m\n", fd);
 
   if (flags & CLONE_NEWUSER) {
     if (setresgid(0, 0, 0) != 0) FAIL("Error during setresgid(0): %m\n");
@@ -175,7 +177,7 @@ static void _vantor_unshare(void) {
   const int rest = flags & ~CLONE_NEWUSER;
   if (rest != 0 && unshare(rest) != 0) FAIL("Error during unshare(...): %m\n");
 
-  char **arguments = read_arguments();
+  char** arguments = read_arguments();
   int program = flags & CLONE_NEWNS ? open_read_only_view() : -1;
   if (program < 0) program = open_sealed_copy(arguments[0]);
   fexecve(program, arguments, environ);

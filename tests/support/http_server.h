@@ -4,8 +4,8 @@
 //
 //   http::TestServer server;
 //   server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", "Basic"}}}});
-//   server.On("GET /blob", {{.body = blob, .cut = 1000, .then = http::Then::kReset}, {.status = 206, .body =
-//   rest}});
+//   server.On("GET /blob", {{.body = blob, .cut = 1000, .then = http::Then::kReset},
+//                           {.status = 206, .body = rest}});
 #pragma once
 
 #include <functional>

@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/json.h"
 #include "base/limits.h"
@@ -62,11 +63,6 @@ struct authPath {
   bool legacy_format = false;  // the bare entries
 };
 
-std::string variable(const char* name) {
-  const char* value = getenv(name);
-  return value ? value : "";
-}
-
 // The file that is written, and whether the caller chose it.
 Result<std::pair<authPath, bool>> getPathToAuth(const SystemContext& sys) {
   if (!sys.AuthFilePath.empty() && !sys.DockerCompatAuthFilePath.empty()) return Errorf("{}", kBothPaths);
@@ -77,7 +73,7 @@ Result<std::pair<authPath, bool>> getPathToAuth(const SystemContext& sys) {
   const std::string shared = fmt::format("/run/vantor/{}/auth.json", getuid());
   if (!sys.RootForImplicitAbsolutePaths.empty())
     return std::pair(authPath{path::Join(sys.RootForImplicitAbsolutePaths, shared)}, false);
-  const std::string runtime = variable("XDG_RUNTIME_DIR");
+  const std::string runtime = Getenv("XDG_RUNTIME_DIR");
   if (runtime.empty()) return std::pair(authPath{shared}, false);
   if (const Status found = Exists(runtime); !found && IsNotExist(found.error())) {
     return Errorf(
@@ -104,8 +100,8 @@ std::vector<authPath> getAuthFilePaths(const SystemContext& sys) {
     else if (home)
       paths.push_back({path::Join(*home, in_home, file), legacy});
   };
-  add(variable("XDG_CONFIG_HOME"), ".config", "vantor/auth.json", false);
-  add(variable("DOCKER_CONFIG"), ".docker", "config.json", false);
+  add(Getenv("XDG_CONFIG_HOME"), ".config", "vantor/auth.json", false);
+  add(Getenv("DOCKER_CONFIG"), ".docker", "config.json", false);
   add("", "", ".dockercfg", true);
   return paths;
 }

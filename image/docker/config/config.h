@@ -22,7 +22,7 @@ inline constexpr Sentinel ErrNotLoggedIn{"not logged in"};
 Result<DockerAuthConfig> GetCredentials(const SystemContext& sys, std::string_view key);
 Result<DockerAuthConfig> GetCredentialsForRef(const SystemContext& sys, const reference::Named& ref);
 
-// Returns where they went, for people: the path of a file, or "credential helper: %s".
+// Returns where they went, for people: the path of a file, or "credential helper: pass".
 Result<std::string> SetCredentials(const SystemContext& sys, std::string_view key,
                                    const std::string& username, const Secret& password);
 

@@ -12,15 +12,11 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "tests/support/http_server.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace signature::sigstore {
 namespace {
-
-template <class T>
-std::string Why(const Result<T>& result) {
-  return result ? "" : result.error().Message();
-}
 
 // Puts a script in place of the program that opens the user's browser.
 class Browser {
@@ -187,7 +183,7 @@ TEST(OpenIDProvider, EveryLoginNamesTheUser) {
       const Browser browser("cd " + provider.work.Path() + "; . ./functions; curl -sS \"$(agree \"$1\")\"");
       User user;
       const auto token = LogInWithBrowser({}, provider.Client(confidential, user));
-      ASSERT_TRUE(token) << Why(token) << user.text;
+      ASSERT_TRUE(token) << MessageOf(token) << user.text;
       EXPECT_EQ(token->subject, "me@example.org");
       EXPECT_TRUE(user.text.starts_with("Your browser will now be opened to:\nhttp://127.0.0.1:"))
           << user.text;
@@ -199,7 +195,7 @@ TEST(OpenIDProvider, EveryLoginNamesTheUser) {
       OIDCClient client = provider.Client(confidential, user);
       client.input = &typist;
       const auto token = LogInWithBrowser({}, client);
-      ASSERT_TRUE(token) << Why(token) << user.text;
+      ASSERT_TRUE(token) << MessageOf(token) << user.text;
       EXPECT_EQ(token->subject, "me@example.org");
       EXPECT_NE(user.text.find("opening the browser: exit status 3"), std::string::npos) << user.text;
       EXPECT_TRUE(user.text.ends_with("Enter verification code: "));
@@ -212,7 +208,7 @@ TEST(OpenIDProvider, EveryLoginNamesTheUser) {
                         "\"");
     });
     const auto token = LogInOnAnyDevice({}, provider.Client(confidential, user));
-    ASSERT_TRUE(token) << Why(token) << user.text;
+    ASSERT_TRUE(token) << MessageOf(token) << user.text;
     EXPECT_EQ(token->subject, "me@example.org");
     EXPECT_TRUE(user.text.ends_with("Code will be valid for 600 seconds\nToken received!\n")) << user.text;
   }
@@ -265,7 +261,7 @@ class BadProvider {
 TEST(OpenIDProvider, TokensThatAreNotForUs) {
   BadProvider provider;
   User user;
-  const auto login = [&] { return Why(LogInOnAnyDevice({}, provider.Client(user))); };
+  const auto login = [&] { return MessageOf(LogInOnAnyDevice({}, provider.Client(user))); };
   using List = json::Value::List;
   const struct {
     std::map<std::string, json::Value> claims;
@@ -299,7 +295,7 @@ TEST(OpenIDProvider, WhatTheBrowserBrings) {
   BadProvider provider;
   provider.Answer({{"nonce", "other"}});
   User user;
-  const auto login = [&] { return Why(LogInWithBrowser({}, provider.Client(user))); };
+  const auto login = [&] { return MessageOf(LogInWithBrowser({}, provider.Client(user))); };
   {
     // Others may come before the right one: a connection without a request, the answer of another login.
     const Browser browser(R"sh(cd "$(dirname "$0")"
@@ -325,14 +321,14 @@ TEST(OpenIDProvider, AddressesThatAreNoWebPages) {
   for (const std::string page :
        {"file:///etc/passwd", "javascript:alert(1)", "-x", "/usr/bin/id", "ssh://h/x"}) {
     provider.Discover("authorization_endpoint", page);
-    EXPECT_TRUE(Why(LogInWithBrowser({}, provider.Client(user)))
+    EXPECT_TRUE(MessageOf(LogInWithBrowser({}, provider.Client(user)))
                     .starts_with("the authorization endpoint of the identity provider is no web address: "))
         << page;
   }
   EXPECT_EQ(browser.work.Run("ls bin"), "xdg-open\n");
   provider.Discover("issuer", "https://other.example");
-  EXPECT_TRUE(
-      Why(LogInWithBrowser({}, provider.Client(user))).ends_with("calls itself \"https://other.example\""));
+  EXPECT_TRUE(MessageOf(LogInWithBrowser({}, provider.Client(user)))
+                  .ends_with("calls itself \"https://other.example\""));
 }
 
 }  // namespace

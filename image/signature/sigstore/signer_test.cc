@@ -16,15 +16,11 @@
 #include "image/signature/sigstore/rekor_client.h"
 #include "image/signature/sigstore/verify.h"
 #include "tests/support/http_server.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace signature::sigstore {
 namespace {
-
-template <class T>
-std::string Why(const Result<T>& result) {
-  return result ? "" : result.error().Message();
-}
 
 const std::string kManifest = R"({"schemaVersion":2})";
 const std::string kName = "registry.example/ns/repo:1";
@@ -60,7 +56,7 @@ TEST(KeyFile, IsWhatOtherToolsRead) {
   const Scratch scratch;
   for (const std::string passphrase : {"secret", ""}) {
     const auto pair = GenerateKeyPair(Secret(passphrase));
-    ASSERT_TRUE(pair) << Why(pair);
+    ASSERT_TRUE(pair) << MessageOf(pair);
     scratch.Write("key", pair->PrivateKey);
     scratch.Write("open.py", std::string(kPython) + R"(
 e = json.loads(read('key'))
@@ -105,9 +101,9 @@ open(path, 'w').write(pem(f'ENCRYPTED {kind} PRIVATE KEY', json.dumps({
   };
   for (const std::string name : {"ec", "rsa", "ed25519"}) {
     auto signer = load(name + ".sealed");
-    ASSERT_TRUE(signer) << Why(signer);
+    ASSERT_TRUE(signer) << MessageOf(signer);
     const auto signature = (*signer)->SignImageManifest({}, kManifest, Name());
-    ASSERT_TRUE(signature) << Why(signature);
+    ASSERT_TRUE(signature) << MessageOf(signature);
     const auto& stored = std::get<::Sigstore>(*signature);
     EXPECT_EQ(stored.untrusted_annotations->size(), 1u);
     scratch.Write("payload", *stored.untrusted_payload);
@@ -116,22 +112,23 @@ open(path, 'w').write(pem(f'ENCRYPTED {kind} PRIVATE KEY', json.dumps({
         name == "ed25519"
             ? "openssl pkeyutl -verify -rawin -pubin -inkey ed25519.pub -sigfile signature -in payload"
             : "openssl dgst -sha256 -verify " + name + ".pub -signature signature payload");
-    EXPECT_EQ(Why(AskPolicy(R"("keyPath":")" + scratch.Path(name + ".pub") + "\"", *signature)), "");
+    EXPECT_EQ(MessageOf(AskPolicy(R"("keyPath":")" + scratch.Path(name + ".pub") + "\"", *signature)), "");
   }
   EXPECT_TRUE(load("small"));
   const std::string initializing = "initializing private key: ";
-  EXPECT_EQ(Why(load("weak")), initializing + "decrypt: unsupported scrypt parameters");
-  EXPECT_EQ(Why(load("small", "wrong")), initializing + "decrypt: encrypted: decryption failed");
-  EXPECT_TRUE(Why(load("garbage")).starts_with(initializing + "parsing private key: "));
-  EXPECT_EQ(Why(load("x25519.sealed")), initializing + "unsupported key type");
-  EXPECT_TRUE(Why(load("ed25519")).starts_with(initializing + "unsupported pem type: PRIVATE KEY"));
-  EXPECT_EQ(Why(load("seal.py")), initializing + "invalid pem block");
+  EXPECT_EQ(MessageOf(load("weak")), initializing + "decrypt: unsupported scrypt parameters");
+  EXPECT_EQ(MessageOf(load("small", "wrong")), initializing + "decrypt: encrypted: decryption failed");
+  EXPECT_TRUE(MessageOf(load("garbage")).starts_with(initializing + "parsing private key: "));
+  EXPECT_EQ(MessageOf(load("x25519.sealed")), initializing + "unsupported key type");
+  EXPECT_TRUE(MessageOf(load("ed25519")).starts_with(initializing + "unsupported pem type: PRIVATE KEY"));
+  EXPECT_EQ(MessageOf(load("seal.py")), initializing + "invalid pem block");
   scratch.Write("bare",
                 "-----BEGIN ENCRYPTED COSIGN PRIVATE KEY-----\ne30=\n"
                 "-----END ENCRYPTED COSIGN PRIVATE KEY-----\n");
-  EXPECT_EQ(Why(load("bare")), initializing + "decrypt: encrypted: unknown kdf name \"\"");
-  EXPECT_TRUE(Why(load("missing")).starts_with("reading private key from " + scratch.Path("missing") + ": "));
-  EXPECT_EQ(Why(NewSigstoreSigner(scratch.Path("small"), std::nullopt)),
+  EXPECT_EQ(MessageOf(load("bare")), initializing + "decrypt: encrypted: unknown kdf name \"\"");
+  EXPECT_TRUE(
+      MessageOf(load("missing")).starts_with("reading private key from " + scratch.Path("missing") + ": "));
+  EXPECT_EQ(MessageOf(NewSigstoreSigner(scratch.Path("small"), std::nullopt)),
             "private key passphrase not provided");
 }
 
@@ -222,35 +219,35 @@ TEST(FulcioAndRekor, MakeSignaturesThatAPolicyAccepts) {
   const Url fulcio = services.server.At("/fulcio/"), rekor = services.server.At("/rekor");
   auto signer =
       NewSigner({}, {WithFulcioAndPreexistingOIDCIDToken(fulcio, Secret(services.token)), WithRekor(rekor)});
-  ASSERT_TRUE(signer) << Why(signer);
+  ASSERT_TRUE(signer) << MessageOf(signer);
   const auto signature = (*signer)->SignImageManifest({}, kManifest, Name());
-  ASSERT_TRUE(signature) << Why(signature);
+  ASSERT_TRUE(signature) << MessageOf(signature);
   EXPECT_EQ(Annotations(*signature).size(), 4u);
-  EXPECT_EQ(Why(AskPolicy(services.Requirement(), *signature)), "");
+  EXPECT_EQ(MessageOf(AskPolicy(services.Requirement(), *signature)), "");
 
   // Without the log nobody can tell when it was made.
   signer = NewSigner({}, {WithFulcioAndPreexistingOIDCIDToken(fulcio, Secret(services.token))});
   const auto unlogged = (*signer)->SignImageManifest({}, kManifest, Name());
-  EXPECT_EQ(Why(AskPolicy(services.Requirement(), *unlogged)),
+  EXPECT_EQ(MessageOf(AskPolicy(services.Requirement(), *unlogged)),
             "missing dev.sigstore.cosign/bundle annotation");
 
   // A copy may take longer than the certificate lives.
   services.days = -1;
   signer =
       NewSigner({}, {WithFulcioAndPreexistingOIDCIDToken(fulcio, Secret(services.token)), WithRekor(rekor)});
-  ASSERT_TRUE(signer) << Why(signer);
+  ASSERT_TRUE(signer) << MessageOf(signer);
   std::string lines;
   std::string* const before = logging::Capture(&lines);
   const auto late = (*signer)->SignImageManifest({}, kManifest, Name());
   logging::Capture(before);
-  EXPECT_TRUE(late) << Why(late);
+  EXPECT_TRUE(late) << MessageOf(late);
   EXPECT_NE(lines.find("The certificate from Fulcio expired at "), std::string::npos) << lines;
 }
 
 TEST(FulcioAndRekor, TokensAndAnswersOfFulcio) {
   Services services;
   const auto sign = [&](const std::string& token) {
-    return Why(
+    return MessageOf(
         NewSigner({}, {WithFulcioAndPreexistingOIDCIDToken(services.server.At("/fulcio"), Secret(token))}));
   };
   EXPECT_EQ(sign("x"), "parsing OIDC token: the token is no signed JSON web token");
@@ -324,7 +321,7 @@ TEST(FulcioAndRekor, AnswersOfTheLog) {
   const RekorClient client(services.server.At("/rekor"), std::chrono::milliseconds(1));
   for (const auto& c : cases) {
     services.server.On("POST /rekor/api/v1/log/entries", c.answers);
-    const std::string why = Why(client.Upload({}, "key", "signature", "payload"));
+    const std::string why = MessageOf(client.Upload({}, "key", "signature", "payload"));
     EXPECT_TRUE(c.error.ends_with('*') ? why.starts_with(c.error.substr(0, c.error.size() - 1))
                                        : why == c.error)
         << c.what << ": " << why;
@@ -338,11 +335,11 @@ TEST(FulcioAndRekor, NobodyWaitsLongerThanTheCaller) {
   services.server.On("POST /fulcio/api/v1/signingCert", {stalled});
   const Context ctx = Context().WithTimeout(std::chrono::milliseconds(100));
   const auto logged = RekorClient(services.server.At("/rekor")).Upload(ctx, "key", "signature", "payload");
-  EXPECT_TRUE(logged.error().Is(ErrDeadlineExceeded)) << Why(logged);
+  EXPECT_TRUE(logged.error().Is(ErrDeadlineExceeded)) << MessageOf(logged);
   const auto signer = NewSigner(Context().WithTimeout(std::chrono::milliseconds(100)),
                                 {WithFulcioAndPreexistingOIDCIDToken(services.server.At("/fulcio"),
                                                                      Secret(Token("{" + kVerified + "}")))});
-  EXPECT_TRUE(signer.error().Is(ErrDeadlineExceeded)) << Why(signer);
+  EXPECT_TRUE(signer.error().Is(ErrDeadlineExceeded)) << MessageOf(signer);
 }
 
 // ---- Parameter files and passphrases ----
@@ -393,14 +390,14 @@ TEST(ParameterFile, WhatItMaySay) {
   }};
   for (const auto& c : cases) {
     scratch.Write("parameters", c.file);
-    const std::string why = Why(NewSignerFromParameterFile({}, scratch.Path("parameters"), options));
+    const std::string why = MessageOf(NewSignerFromParameterFile({}, scratch.Path("parameters"), options));
     EXPECT_TRUE(c.error.ends_with('*') ? why.starts_with(c.error.substr(0, c.error.size() - 1))
                                        : why == c.error)
         << c.file.substr(0, 300) << "\n"
         << why;
   }
   scratch.Write("parameters", key);
-  EXPECT_EQ(Why(NewSignerFromParameterFile({}, scratch.Path("parameters"), {})),
+  EXPECT_EQ(MessageOf(NewSignerFromParameterFile({}, scratch.Path("parameters"), {})),
             "private key " + scratch.Path("key") + " specified, but no way to get a passphrase");
 }
 
@@ -421,8 +418,8 @@ TEST(Signers, RefuseNamesThatMeanNoImage) {
   const Scratch scratch;
   scratch.Write("key", GenerateKeyPair(Secret())->PrivateKey);
   const auto signer = NewSigstoreSigner(scratch.Path("key"), Secret());
-  ASSERT_TRUE(signer) << Why(signer);
-  EXPECT_EQ(Why((*signer)->SignImageManifest({}, kManifest, Name("busybox"))),
+  ASSERT_TRUE(signer) << MessageOf(signer);
+  EXPECT_EQ(MessageOf((*signer)->SignImageManifest({}, kManifest, Name("busybox"))),
             "reference docker.io/library/busybox can’t be signed, it has neither a tag nor a digest");
   const std::string both = "busybox:1@sha256:" + std::string(64, 'a');
   const auto signature = (*signer)->SignImageManifest({}, kManifest, Name(both));

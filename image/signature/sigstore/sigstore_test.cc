@@ -8,15 +8,11 @@
 #include "image/signature/policy_context.h"
 #include "image/signature/sigstore/canonical_json.h"
 #include "image/signature/sigstore/verify.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace signature::sigstore {
 namespace {
-
-template <class T>
-std::string Why(const Result<T>& result) {
-  return result ? "" : result.error().Message();
-}
 
 const std::string kManifest = R"({"schemaVersion":2})";
 const std::string kDigest = digest::FromBytes(kManifest).String();
@@ -249,7 +245,7 @@ TEST_F(SigstoreSignatures, SignaturesByKeys) {
        "Rekor public key 1 is not using ECDSA"},
   };
   for (const auto& c : cases) {
-    const std::string why = Why(Ask(c.sources, {c.signature}));
+    const std::string why = MessageOf(Ask(c.sources, {c.signature}));
     if (c.error.ends_with('*')) {
       EXPECT_NE(why, "") << c.what;
       EXPECT_TRUE(why.starts_with(c.error.substr(0, c.error.size() - 1))) << c.what << ": " << why;
@@ -266,7 +262,7 @@ TEST_F(SigstoreSignatures, EntriesOfTheLog) {
   const auto ask = [&](const std::string& set) {
     ::Sigstore logged = plain;
     (*logged.untrusted_annotations)[kSETAnnotation] = set;
-    const std::string why = Why(Ask(kLoggedKey, {logged})),
+    const std::string why = MessageOf(Ask(kLoggedKey, {logged})),
                       prefix = "No public key verified against the RekorSET: ";
     return why.starts_with(prefix) ? why.substr(prefix.size()) : why;
   };
@@ -334,7 +330,7 @@ TEST_F(SigstoreSignatures, Certificates) {
       {"good", "log.pub", "loading certificate chain: *"},
   };
   for (const auto& c : cases) {
-    const std::string why = Why(Ask(kFulcio, {MakeCertified(c.name, c.chain)}));
+    const std::string why = MessageOf(Ask(kFulcio, {MakeCertified(c.name, c.chain)}));
     if (c.error.ends_with('*')) {
       EXPECT_TRUE(why.starts_with(c.error.substr(0, c.error.size() - 1))) << c.name << ": " << why;
     } else {
@@ -344,35 +340,36 @@ TEST_F(SigstoreSignatures, Certificates) {
 
   // An intermediate may be all that is trusted.
   const std::string middle = ReplaceAll(kFulcio, "@root.pem", "@middle.pem");
-  EXPECT_EQ(Why(Ask(middle, {MakeCertified("by-middle")})), "");
-  EXPECT_NE(Why(Ask(middle, {MakeCertified("good")})), "");
-  EXPECT_EQ(Why(Ask(ReplaceAll(kFulcio, "@root.pem", "@log.pub"), {MakeCertified("good")})),
+  EXPECT_EQ(MessageOf(Ask(middle, {MakeCertified("by-middle")})), "");
+  EXPECT_NE(MessageOf(Ask(middle, {MakeCertified("good")})), "");
+  EXPECT_EQ(MessageOf(Ask(ReplaceAll(kFulcio, "@root.pem", "@log.pub"), {MakeCertified("good")})),
             "error loading Fulcio CA certificates");
 
   // Signed with another key than the certified one.
   ::Sigstore borrowed = MakeLogged("stranger", "good.pem");
   (*borrowed.untrusted_annotations)[kCertificateAnnotation] = File("good.pem");
-  EXPECT_TRUE(Why(Ask(kFulcio, {borrowed})).starts_with("cryptographic signature verification failed: "));
+  EXPECT_TRUE(
+      MessageOf(Ask(kFulcio, {borrowed})).starts_with("cryptographic signature verification failed: "));
   borrowed.untrusted_annotations->erase(kCertificateAnnotation);
-  EXPECT_EQ(Why(Ask(kFulcio, {borrowed})), "missing dev.sigstore.cosign/certificate annotation");
+  EXPECT_EQ(MessageOf(Ask(kFulcio, {borrowed})), "missing dev.sigstore.cosign/certificate annotation");
 }
 
 TEST_F(SigstoreSignatures, AmongOtherAttachments) {
   ::Sigstore attachment = Make("signer");
   attachment.untrusted_mime_type = "text/plain";
-  EXPECT_EQ(Why(Ask(kKey, {})), "A signature was required, but no signature exists");
-  EXPECT_EQ(Why(Ask(kKey, {attachment})),
+  EXPECT_EQ(MessageOf(Ask(kKey, {})), "A signature was required, but no signature exists");
+  EXPECT_EQ(MessageOf(Ask(kKey, {attachment})),
             "A signature was required, but no signature exists (0 non-sigstore signatures, 1 sigstore "
             "non-signature "
             "attachments)");
   const ::Sigstore bad = Make("signer", Payload("x"));
   const Status none = Ask(kKey, {attachment, bad, SimpleSigning{"x"}, Make("signer", "{}")});
   EXPECT_EQ(
-      Why(none),
+      MessageOf(none),
       "None of the signatures were accepted, reasons: invalid docker-manifest-digest value \"x\": invalid "
       "digest format; Key \"critical\" missing in a JSON object");
   EXPECT_TRUE(none.error().As<PolicyRequirementError>());
-  EXPECT_EQ(Why(Ask(kKey, {SimpleSigning{"x"}, bad, Make("signer")})), "");
+  EXPECT_EQ(MessageOf(Ask(kKey, {SimpleSigning{"x"}, bad, Make("signer")})), "");
 }
 
 }  // namespace

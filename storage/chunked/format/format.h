@@ -89,7 +89,7 @@ struct TOC {
   }
 };
 
-// The type of an entry for a type flag of tar, or "unknown tarball type: %v".
+// The type of an entry for a type flag of tar, or "unknown tarball type: 55".
 Result<std::string_view> GetType(char typeflag);
 // What a tar header says of a member; digest, offsets and chunk fields stay empty.
 Result<FileMetadata> NewFileMetadata(const tar::Header& header);

@@ -26,7 +26,7 @@ class Staging {
   // A new, empty "dir", held until one of the next three.
   Result<std::string> Begin(mode_t mode);
   // Takes over the lock of a "dir"; an empty one if we do not hold it. Any other path is refused with
-  // "%q is not a staging directory".
+  // `"/tmp/x" is not a staging directory`.
   Result<lockfile::Held> Take(const std::string& target);
   // Removes a "dir" with its staging directory, committed or not; refuses what Take refuses.
   Status Discard(const std::string& target);

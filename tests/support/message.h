@@ -1,0 +1,12 @@
+// Results as text, for tables of cases.
+#pragma once
+
+#include <string>
+
+#include "base/error.h"
+
+// The message of a failure; the empty text for a success.
+template <class T>
+std::string MessageOf(const Result<T>& result) {
+  return result ? "" : result.error().Message();
+}
