@@ -61,7 +61,7 @@ class Hasher {
 };
 
 // Passes a blob on and compares it with its digest where it ends: the last Read, which would return 0, fails
-// instead with "Digest did not match, expected %s, got %s". The digest must be valid.
+// instead with "Digest did not match, expected sha256:..., got sha256:...". The digest must be valid.
 std::unique_ptr<Reader> Verify(std::unique_ptr<Reader> reader, const Digest& expected);
 
 }  // namespace digest

@@ -46,7 +46,7 @@ Result<Fd> OpenAt(int directory, const std::string& name, int flags, mode_t mode
 // stops there, also while others move directories about. O_NOFOLLOW concerns the last element only. Use it
 // wherever a name or a link on the way comes from an image.
 Result<Fd> OpenInRoot(int root, const std::string& name, int flags, mode_t mode = 0);
-// The same for content that is to be read. Anything but a regular file is refused with "%s is not a regular
+// The same for content that is to be read. Anything but a regular file is refused with "NAME is not a regular
 // file" and is not opened: a FIFO would block, and a device may act on that alone.
 Result<Fd> OpenRegularInRoot(int root, const std::string& name);
 
@@ -100,7 +100,7 @@ class FileWriter : public Writer {
 Result<std::unique_ptr<FileReader>> OpenFile(const std::string& path);
 // Creates the file or empties it.
 Result<std::unique_ptr<FileWriter>> CreateFile(const std::string& path, mode_t mode = 0666);
-// The whole file, of at most `limit` bytes ("exceeded maximum allowed size of %d bytes").
+// The whole file, of at most `limit` bytes ("exceeded maximum allowed size of 1024 bytes").
 Result<std::string> ReadFile(const std::string& path, int64_t limit);
 
 // ---- Existence and directories ----

@@ -70,7 +70,7 @@ Result<size_t> ReadThroughView(Reader& reader, std::span<char> buffer);
 Result<size_t> ReadUpTo(Reader& reader, std::span<char> buffer);
 // Fills `buffer`, or fails with ErrUnexpectedEnd.
 Status ReadFull(Reader& reader, std::span<char> buffer);
-// The whole stream, of at most `limit` bytes: else "exceeded maximum allowed size of %d bytes".
+// The whole stream, of at most `limit` bytes: else "exceeded maximum allowed size of 1024 bytes".
 Result<std::string> ReadAtMost(Reader& reader, int64_t limit);
 // Copies to the end of the stream and returns the number of bytes. Does not close `to`.
 Result<int64_t> Copy(Writer& to, Reader& from);

@@ -211,11 +211,11 @@ Target Into(T& destination) {
   return [&destination](std::string_view value) { return DecodeInto(value, destination); };
 }
 // Reads one object whose members are known exactly, letter case included, and stand there once. `find`
-// returns the member's target, or null for an unknown name. Fails with "JSON object expected, got %#v",
-// "Duplicate key %q", "Unknown key %q", "Unexpected data after JSON object", the reader's own message, or a
+// returns the member's target, or null for an unknown name. Fails with `JSON object expected, got true`,
+// `Duplicate key "a"`, `Unknown key "b"`, `Unexpected data after JSON object`, the reader's own message, or a
 // target's error as it is.
 Status DecodeStrict(std::string_view text, const std::function<Target(const std::string& name)>& find);
-// The same where every one of `members` must be there: else "Key %q missing in a JSON object".
+// The same where every one of `members` must be there: else `Key "a" missing in a JSON object`.
 Status DecodeStrict(std::string_view text, const std::map<std::string, Target>& members);
 
 // ---- Lists of fields ----
@@ -464,6 +464,16 @@ class Input {
   bool Failed() const { return failed_; }
 
  private:
+  // Read, by the kind of type; null has been dealt with.
+  template <class T>
+  bool map(T& value);
+  template <class T>
+  bool list(T& value);
+  template <class T>
+  bool scalar(T& value);
+  template <class T>
+  bool wholeNumber(T& value);
+
   bool fail(std::string what);
   bool wrong(std::string_view expected);      // fails: something else stands here
   bool failInside(const std::string& place);  // says where, on the way out
@@ -608,23 +618,10 @@ bool Input::Read(T& value) {
     value.clear();
     if (isNull()) return true;
     if constexpr (Map<T>) {
-      if (Peek() != '{') return wrong("an object");
-      std::string name;
-      for (bool more = Open('{'); more; more = Next('{')) {
-        if (!Name(name)) return false;
-        typename T::mapped_type item{};
-        if (!Read(item)) return failInside("[]");
-        value.insert_or_assign(typename T::key_type(name), std::move(item));
-      }
+      return map(value);
     } else {
-      if (Peek() != '[') return wrong("an array");
-      for (bool more = Open('['); more; more = Next('[')) {
-        typename T::value_type item{};
-        if (!Read(item)) return failInside("[" + std::to_string(value.size()) + "]");
-        value.push_back(std::move(item));
-      }
+      return list(value);
     }
-    return !failed_;
   } else if (isNull()) {
     return true;
   } else if constexpr (Record<T>) {
@@ -632,26 +629,63 @@ bool Input::Read(T& value) {
     if (!record(Table<T>::Get(), &fresh)) return false;
     value = std::move(fresh);
     return true;
-  } else if constexpr (std::same_as<T, bool>) {
-    return boolean(value);
-  } else if constexpr (std::signed_integral<T>) {
+  } else {
+    return scalar(value);
+  }
+}
+
+template <class T>
+bool Input::map(T& value) {
+  if (Peek() != '{') return wrong("an object");
+  std::string name;
+  for (bool more = Open('{'); more; more = Next('{')) {
+    if (!Name(name)) return false;
+    typename T::mapped_type item{};
+    if (!Read(item)) return failInside("[]");
+    value.insert_or_assign(typename T::key_type(name), std::move(item));
+  }
+  return !failed_;
+}
+
+template <class T>
+bool Input::list(T& value) {
+  if (Peek() != '[') return wrong("an array");
+  for (bool more = Open('['); more; more = Next('[')) {
+    typename T::value_type item{};
+    if (!Read(item)) return failInside("[" + std::to_string(value.size()) + "]");
+    value.push_back(std::move(item));
+  }
+  return !failed_;
+}
+
+template <class T>
+bool Input::wholeNumber(T& value) {
+  if constexpr (std::signed_integral<T>) {
     int64_t wide = 0;
     if (!integer(wide, std::numeric_limits<T>::min(), std::numeric_limits<T>::max())) return false;
     value = static_cast<T>(wide);
-    return true;
-  } else if constexpr (std::unsigned_integral<T>) {
+  } else {
     uint64_t wide = 0;
     if (!integer(wide, std::numeric_limits<T>::max())) return false;
     value = static_cast<T>(wide);
-    return true;
+  }
+  return true;
+}
+
+template <class T>
+bool Input::scalar(T& value) {
+  if constexpr (std::same_as<T, bool>) {
+    return boolean(value);
+  } else if constexpr (std::integral<T>) {
+    return wholeNumber(value);
   } else if constexpr (std::is_enum_v<T>) {
     std::underlying_type_t<T> number{};
-    if (!Read(number)) return false;
+    if (!scalar(number)) return false;
     value = static_cast<T>(number);
     return true;
   } else if constexpr (std::same_as<T, std::chrono::nanoseconds>) {
     int64_t count = 0;
-    if (!Read(count)) return false;
+    if (!wholeNumber(count)) return false;
     value = T(count);
     return true;
   } else if constexpr (std::same_as<T, double> || std::same_as<T, Number>) {

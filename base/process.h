@@ -48,8 +48,8 @@ struct ExitError {
   std::string Message() const;
 };
 
-// The absolute path of a program on PATH, or "exec: %q: executable file not found in $PATH" (ErrNotFound, and
-// errno ENOENT). A name with a slash is only checked.
+// The absolute path of a program on PATH, or `exec: "gpg": executable file not found in $PATH` (ErrNotFound,
+// and errno ENOENT). A name with a slash is only checked.
 inline constexpr Sentinel ErrNotFound{"executable file not found in $PATH"};
 Result<std::string> LookPath(const std::string& program);
 
@@ -92,7 +92,7 @@ struct ProcessOutput {
 
 // Runs a program to its end, feeding `input` while reading both outputs, which replaces the command's `in`,
 // `out` and `err`. A program that does not read all of its input is no failure. It is killed when the context
-// ends and when it writes more than `limit` bytes ("exceeded maximum allowed size of %d bytes"). The result
+// ends and when it writes more than `limit` bytes ("exceeded maximum allowed size of 1024 bytes"). The result
 // fails only when the program could not be run; how it ended is in `status`.
 Result<ProcessOutput> RunProcess(const Context& ctx, ProcessCommand command, std::string_view input = "",
                                  int64_t limit = 64 << 20);

@@ -15,11 +15,11 @@
 // ---- Values inside messages ----
 
 // The text in double quotes; control characters, quotes, backslashes, bytes that are not UTF-8 and characters
-// that print as nothing are escaped: \n, \x1b, \u200b. What a message's format calls %q.
+// that print as nothing are escaped: \n, \x1b, \u200b.
 std::string Quote(std::string_view text);
-// []string{"a", "b"}: what a format calls %#v, of a list of strings.
+// A list as []string{"a", "b"}.
 std::string Literal(const std::vector<std::string>& list);
-// [a b] and map[a:1 b:2]: what a format calls %v, of a list and of a map.
+// A list as [a b], a map as map[a:1 b:2].
 std::string Plain(const std::vector<std::string>& list);
 std::string Plain(const std::map<std::string, std::string>& map);
 // 1m4s, 1.5s, 250ms, 0s.
@@ -65,10 +65,10 @@ Result<std::pair<std::string, std::string>> ParseKeyValueOpt(std::string_view op
 // one.
 template <std::integral T>
 Result<T> ParseInteger(std::string_view text, int base = 10);
-// 1, t, T, TRUE, true, True and their opposites; else "%q: invalid syntax".
+// 1, t, T, TRUE, true, True and their opposites; else `"maybe": invalid syntax`.
 Result<bool> ParseBool(std::string_view text);
 // Bytes, from "512", "1.5k", "10 MB" or "2GiB": the units up to p are powers of 1024 in each of their
-// spellings. Fails with "invalid size: '%s'" or "invalid suffix: '%s'".
+// spellings. Fails with "invalid size: '-1k'" or "invalid suffix: 'kk'".
 Result<int64_t> ParseSize(std::string_view text);
 
 // ---- UTF-8 ----
