@@ -2,7 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "base/time.h"
+
 namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
 
 TEST(Text, MessageForms) {
   const struct {

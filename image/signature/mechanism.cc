@@ -3,8 +3,7 @@
 // - The messages come from registries and may be compressed a thousandfold. What they say is collected by a
 //   callback that stops GnuPG as soon as there is more of it than any signature has.
 // - While a message is checked nobody is asked for a passphrase: one that is encrypted in place of signed
-// must
-//   not put a prompt on the user's screen.
+//   must not put a prompt on the user's screen.
 #include "image/signature/mechanism.h"
 
 #include <gpgme.h>

@@ -213,7 +213,7 @@ TEST(Commands, SayWhatIsWrong) {
       {{"manifest-digest"}, R"(1 "Usage: ferrik manifest-digest manifest")"},
   };
   for (const auto& c : cases) EXPECT_EQ(ferrik.Failure(c.arguments), c.want);
-  EXPECT_THAT(ferrik.Output({"copy", "a"}), HasSubstr("Usage:\n  ferrik copy [command options]"));
+  EXPECT_THAT(ferrik.Run({"copy", "a"}).out, HasSubstr("Usage:\n  ferrik copy [command options]"));
 }
 
 }  // namespace

@@ -210,7 +210,7 @@ TEST(Inspect, SaysWhatIsWrong) {
       {{"list-tags", "docker"}, R"(1 "Invalid \"docker\": does not specify a transport")"},
   };
   for (const auto& c : cases) EXPECT_EQ(ferrik.Failure(c.arguments), c.want);
-  EXPECT_THAT(ferrik.Output({"list-tags"}), HasSubstr("Usage:\n  ferrik list-tags [command options]"));
+  EXPECT_THAT(ferrik.Run({"list-tags"}).out, HasSubstr("Usage:\n  ferrik list-tags [command options]"));
 }
 
 }  // namespace
