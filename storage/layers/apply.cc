@@ -50,6 +50,13 @@ struct OwnerSets {
   }
 };
 
+// A whiteout may have content too, and aufs has left files in directories that are named like one. They are
+// not unpacked.
+tarsplit::ContentIn whereContentStays(const tar::Header& member) {
+  const bool whiteout = ("/" + member.Name).find("/.wh.") != std::string::npos;
+  return whiteout ? tarsplit::ContentIn::kRecord : tarsplit::ContentIn::kFile;
+}
+
 drivers::ApplyDiffWithDifferOpts withDefaults(drivers::ApplyDiffWithDifferOpts options, const Layer& layer) {
   if (options.Mappings.Empty() && options.MountLabel.empty()) {
     options.Mappings = MappingsOf(layer);
@@ -99,8 +106,11 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   const auto tar_split = TRY(newTarSplit(layer.ID));
   const auto tar_split_gzip = TRY(codec::GzipWriter(*tar_split, 1));
   OwnerSets owners;
-  const auto recorded = tarsplit::Record(std::move(decompressed), *tar_split_gzip,
-                                         [&](const tar::Header& member) { owners.See(member); });
+  const auto see = [&owners](const tar::Header& member) {
+    owners.See(member);
+    return whereContentStays(member);
+  };
+  const auto recorded = tarsplit::Record(std::move(decompressed), *tar_split_gzip, see);
 
   const int64_t size = TRY(driver_->ApplyDiff(
       layer.ID, layer.Parent,

@@ -47,6 +47,11 @@ std::map<std::string, std::string> Archives(const Scratch& scratch) {
       {"pax", scratch.Run("tar -c --format=pax -C t .")},
       {"gnu", scratch.Run("tar -c --format=gnu -C t d many")},
       {"whiteouts", Archive({{".wh.file"}, {"dir/"}, {"dir/.wh..wh..opq"}, {"dir/new", "new"}})},
+      {"whiteouts with content", Archive({{".wh.file", "why"},
+                                          {".wh..wh.plnk/"},
+                                          {".wh..wh.plnk/1.2", std::string(1100'000, 'p')},
+                                          {"behind", "x"}})},
+      {"unclean names", Archive({{"nowhere/../f", "x"}})},
       {"trailing bytes", Archive({{"/absolute", "x"}}) + scratch.Run("seq 200000")},
       {"no end blocks", Archive({{"f", "x"}}).substr(0, 1024)},
   };

@@ -6,6 +6,7 @@
 #include <array>
 #include <deque>
 
+#include "base/digest.h"
 #include "base/path.h"
 #include "base/task.h"
 #include "base/text.h"
@@ -14,7 +15,8 @@ namespace storage::tarsplit {
 
 namespace {
 
-constexpr size_t kTrailingSegment = 1 << 20;
+constexpr size_t kLargestPiece = 1 << 20;
+constexpr size_t kLongestKeptPath = 128;
 
 // An entry as it is written. A name that is no UTF-8 stands in base64, since JSON could not hold it.
 struct Line {
@@ -38,8 +40,12 @@ std::string bigEndian(uint64_t value) {
   return bytes;
 }
 
+// A name may take a megabyte that compresses to nothing, so a long one is remembered by its digest, in a form
+// that no clean path has.
 Status claimPath(std::unordered_set<std::string>& paths, const std::string& name) {
-  if (paths.insert(path::Clean(name)).second) return {};
+  const std::string clean = path::Clean(name);
+  const std::string key = clean.size() > kLongestKeptPath ? "//" + digest::FromBytes(clean).String() : clean;
+  if (paths.insert(key).second) return {};
   return Errorf("{}: {}", Wrap(ErrDuplicatePath), Quote(name));
 }
 
@@ -52,9 +58,14 @@ uint64_t Crc64(uint64_t crc, std::string_view data) {
 // ---- Recording ----
 
 Status Recorder::Raw(std::string_view data) {
-  // Headers of one member are one segment, so that they can be read from it. What follows the archive is cut.
-  while (archive_ended_ && raw_.size() + data.size() >= kTrailingSegment) {
-    const size_t part = kTrailingSegment - raw_.size();
+  if (archive_ended_) return keepInPieces(data);
+  raw_ += data;  // the headers of a member are one segment, so that they can be read from it
+  return {};
+}
+
+Status Recorder::keepInPieces(std::string_view data) {
+  while (raw_.size() + data.size() >= kLargestPiece) {
+    const size_t part = kLargestPiece - raw_.size();
     raw_ += data.substr(0, part);
     data.remove_prefix(part);
     TRY(segment());
@@ -68,17 +79,19 @@ Status Recorder::Member(const tar::Header& header) {
   name_ = header.Name;
   size_ = 0;
   crc_ = 0;
-  if (see_) see_(header);
+  if (see_) content_in_ = see_(header);
   return claimPath(paths_, name_);
 }
 
 Status Recorder::Content(std::string_view data) {
+  if (content_in_ == ContentIn::kRecord) return keepInPieces(data);
   crc_ = Crc64(crc_, data);
   size_ += static_cast<int64_t>(data.size());
   return {};
 }
 
 Status Recorder::MemberEnd() {
+  TRY(segment());
   Entry file{.Type = Entry::kFile, .Name = name_, .Size = size_};
   if (size_ > 0) file.Payload = bigEndian(crc_);
   return write(std::move(file));
@@ -153,7 +166,7 @@ Status writeEntries(const std::vector<Entry>& entries, const FileGetter& get, st
   for (const Entry& entry : entries) {
     if (entry.Type == Entry::kSegment && entry.Payload) TRY(to.Write(*entry.Payload));
     if (entry.Type != Entry::kFile || entry.Size <= 0) continue;
-    const auto file = TRY(get(entry.Name));
+    const auto file = TRY(get(path::Clean(entry.Name)));
     uint64_t crc = 0;
     while (const size_t got = TRY(file->Read(buffer))) {
       crc = Crc64(crc, {buffer.data(), got});

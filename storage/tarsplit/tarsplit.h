@@ -30,15 +30,18 @@ struct Entry {
   int64_t Type = 0;  // a Kind; others may come and are skipped
   std::string Name;  // of a file, as the archive gives it; any bytes
   int64_t Size = 0;
-  std::optional<json::Bytes>
-      Payload;  // of a segment its bytes; of a file with content its CRC-64, big-endian
+  // Of a segment its bytes; of a file with content its CRC-64, big-endian.
+  std::optional<json::Bytes> Payload;
   int64_t Position = 0;
 };
 
 // The CRC-64 of ISO 3309, continued from `crc` (0 at first).
 uint64_t Crc64(uint64_t crc, std::string_view data);
 
-using HeaderWatcher = std::function<void(const tar::Header&)>;
+// Gets the header of each member, and tells where its content is to come from when the archive is assembled.
+// That of a member which becomes no file must stand in the record: as segments, before an entry of size 0.
+enum class ContentIn { kFile, kRecord };
+using HeaderWatcher = std::function<ContentIn(const tar::Header&)>;
 
 // Writes the record of an archive that passes by: give it to a tar::Scanner, or use Record. The record is
 // complete after Finish. Fails at the second member of one path.
@@ -54,6 +57,7 @@ class Recorder : public tar::Events {
   Status Finish() { return segment(); }
 
  private:
+  Status keepInPieces(std::string_view data);
   Status segment();
   Status write(Entry entry);
 
@@ -62,6 +66,7 @@ class Recorder : public tar::Events {
   std::string raw_;
   bool archive_ended_ = false;
   std::string name_;
+  ContentIn content_in_ = ContentIn::kFile;
   int64_t size_ = 0;
   uint64_t crc_ = 0;
   int64_t position_ = 0;
@@ -70,7 +75,7 @@ class Recorder : public tar::Events {
 
 // The same archive, while its record is written to a borrowed writer, which is not closed. The record is
 // complete when the archive has been read to the end of its stream. A damaged archive or a repeated path
-// fails the reading. `see`, if given, gets the header of each member.
+// fails the reading.
 std::unique_ptr<Reader> Record(std::unique_ptr<Reader> archive, Writer& records, HeaderWatcher see = nullptr);
 
 // Reads a record entry by entry, also those of unknown types. Fails at the second file of one path.
@@ -87,8 +92,8 @@ class RecordReader {
   std::unordered_set<std::string> paths_;
 };
 
-// Opens the content of a member by its name in the archive. Several threads call it at once, ahead of the
-// reader, and may ask twice for one name.
+// Opens the content of a member by its name in the archive, cleaned as for unpacking. Several threads call it
+// at once, ahead of the reader, and may ask twice for one name.
 using FileGetter = std::function<Result<std::unique_ptr<Reader>>(const std::string& name)>;
 
 // The archive that a record describes. Reading it fails with `file integrity checksum failed for "etc/motd"`

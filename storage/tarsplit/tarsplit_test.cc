@@ -1,6 +1,7 @@
 #include "storage/tarsplit/tarsplit.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <filesystem>
 
@@ -98,6 +99,17 @@ TEST(TarSplit, RefusesRepeatedPathsAndDamage) {
                             "\n"
                             R"({"type":1,"name":"./a","payload":null,"position":1})";
   EXPECT_TRUE(Assembled(twice, "/").error().Is(ErrDuplicatePath));
+}
+
+TEST(TarSplit, LongNamesAreToldApartWithoutBeingKept) {
+  FunctionWriter nowhere([](std::string_view) { return Status(); });
+  Recorder recorder(nowhere);
+  const std::string stem(1'000'000, 'n');
+  const auto allocated = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  const size_t before = allocated();
+  for (int i = 0; i < 30; ++i) ASSERT_TRUE(recorder.Member({.Name = stem + std::to_string(i)}));
+  EXPECT_LT(allocated(), before + 10 * stem.size());
+  EXPECT_TRUE(recorder.Member({.Name = "./" + stem + "7"}).error().Is(ErrDuplicatePath));
 }
 
 // Enough files for many runs, which other threads put together ahead of the reader.
