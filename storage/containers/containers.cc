@@ -7,6 +7,8 @@ namespace storage::containers {
 
 namespace {
 
+constexpr std::string_view kNoEmptyKey = "set empty name for {} big data item";
+
 records::Layout layoutOf(const std::string& dir, const std::string& volatile_dir) {
   return {
       .kind = "container",
@@ -104,21 +106,21 @@ Result<Container> ContainerStore::create(const std::string& id, const records::N
   container.volatileStore = options.Volatile;
 
   Container& added = add(std::move(container));
-  if (const Status saved = saveNew(added, options); !saved) return abandon(added, saved.error());
-  return added;
+  return finishCreation(added, writeFirstItems(added, options));
 }
 
-Status ContainerStore::saveNew(Container& container, const ContainerOptions& options) {
-  TRY(saveFor(container));
-  for (const ContainerBigDataOption& item : options.BigData)
-    TRY(SetBigData(container.ID, item.Key, item.Data));
+Status ContainerStore::writeFirstItems(Container& container, const ContainerOptions& options) {
+  for (const ContainerBigDataOption& item : options.BigData) {
+    TRY(requireKey(item.Key, kNoEmptyKey));
+    TRY(writeItem(container, item.Key, item.Data, digest::FromBytes(item.Data)));
+  }
   return {};
 }
 
 // ---- Big data ----
 
 Status ContainerStore::SetBigData(const std::string& id, const std::string& key, std::string_view data) {
-  TRY(requireKey(key, "set empty name for {} big data item"));
+  TRY(requireKey(key, kNoEmptyKey));
   Container& container = *TRY(find(id));
   const bool changed = TRY(writeItem(container, key, data, digest::FromBytes(data)));
   return changed ? saveFor(container) : Status();

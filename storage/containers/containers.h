@@ -48,7 +48,7 @@ class ContainerStore final : public records::ItemStore<Container> {
   void unindex(Container& container) override { bylayer_.erase(container.LayerID); }
   Container* lookupOther(const std::string& layer) const override;
 
-  Status saveNew(Container& container, const ContainerOptions& options);
+  Status writeFirstItems(Container& container, const ContainerOptions& options);
   Status measureItem(const Container& container, const std::string& key, const Sentinel& unreadable);
 
   std::unordered_map<std::string, Container*> bylayer_;

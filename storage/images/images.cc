@@ -128,17 +128,15 @@ Result<Image> ImageStore::create(const std::string& id, const records::NameList&
   TRY(recomputeDigests(image), "validating digests for new image");
 
   Image& added = add(std::move(image));
-  if (const Status saved = saveNew(added, options); !saved) return abandon(added, saved.error());
-  return added;
+  return finishCreation(added, writeFirstItems(added, options));
 }
 
-// The items come first and the record once, so that no crash leaves an image without its manifest.
-Status ImageStore::saveNew(Image& image, const ImageOptions& options) {
+Status ImageStore::writeFirstItems(Image& image, const ImageOptions& options) {
   for (const ImageBigDataOption& item : options.BigData) {
     TRY(setItem(image, item.Key, item.Data,
                 item.Digest.Empty() ? digest::FromBytes(item.Data) : item.Digest));
   }
-  return saveFor(image);
+  return {};
 }
 
 Status ImageStore::SetBigData(const std::string& id, const std::string& key, std::string_view data,

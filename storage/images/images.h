@@ -42,7 +42,7 @@ class ImageStore final : public records::ItemStore<Image> {
   void unindex(Image& image) override;
   void named(Image& image, const std::string& name) override;
 
-  Status saveNew(Image& image, const ImageOptions& options);
+  Status writeFirstItems(Image& image, const ImageOptions& options);
   Result<bool> setItem(Image& image, const std::string& key, std::string_view data,
                        const digest::Digest& digest);
 

@@ -64,13 +64,15 @@ Status ItemStore<Record>::Delete(const std::string& id) {
 }
 
 template <class Record>
-Error ItemStore<Record>::abandon(const Record& record, const Error& failure) {
-  const std::string id = record.ID;
-  if (const Status deleted = Delete(id); !deleted) {
+Result<Record> ItemStore<Record>::finishCreation(Record& record, const Status& items) {
+  const Status saved = items ? this->saveFor(record) : items;
+  if (saved) return record;
+  if (const Status removed = RemoveAll(this->datadir(record.ID)); !removed) {
     LogDebug("while cleaning up partially-created {} {} we failed to create: {}", this->layout_.kind,
-             Quote(id), deleted.error());
+             Quote(record.ID), removed.error());
   }
-  return failure;
+  this->remove(record);
+  return saved.error();
 }
 
 template <class Record>

@@ -27,8 +27,9 @@ class ItemStore : public RecordStore<Record> {
   // Writes the item and enters it in the record, which is not saved. Tells whether that changed the record.
   Result<bool> writeItem(Record& record, const std::string& key, std::string_view data,
                          const digest::Digest& digest);
-  // Deletes a record whose creation failed, and returns the failure.
-  Error abandon(const Record& record, const Error& failure);
+  // Ends a creation, whose items come first and whose record is saved once: so no crash leaves a record
+  // without its items. If `items` or the save has failed, nothing is left, also on a full disk.
+  Result<Record> finishCreation(Record& record, const Status& items);
 };
 
 extern template class ItemStore<Image>;

@@ -32,7 +32,7 @@ struct Images {
   static auto Open(const std::string& dir) { return images::newImageStore(dir); }
   static auto All(images::ImageStore& store) { return store.Images(); }
   static auto Create(images::ImageStore& store, const std::string& id, const NameList& names = {}) {
-    return store.create(id, names, "", {});
+    return store.create(id, names, "", {.BigData = {{"item", "data"}}});
   }
 };
 
@@ -41,7 +41,7 @@ struct Containers {
   static auto Open(const std::string& dir) { return containers::newContainerStore(dir, "", false); }
   static auto All(containers::ContainerStore& store) { return store.Containers(); }
   static auto Create(containers::ContainerStore& store, const std::string& id, const NameList& names = {}) {
-    return store.create(id, names, "", "layer of " + id, {});
+    return store.create(id, names, "", "layer of " + id, {.BigData = {{"item", "data"}}});
   }
 };
 
@@ -141,6 +141,7 @@ TYPED_TEST(Records, AChangeThatWasNotSavedIsForgotten) {
     this->scratch.Run("mv " + file + " aside; mkdir " + file);
     EXPECT_FALSE(store->Delete("a"));
     EXPECT_FALSE(TypeParam::Create(*store, "b"));
+    EXPECT_FALSE(Exists(this->scratch.Path("b")));
     this->scratch.Run("rmdir " + file + "; mv aside " + file);
   }
   EXPECT_EQ(Listing<TypeParam>(*store), "a[]");
