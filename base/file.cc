@@ -534,8 +534,9 @@ Result<std::unique_ptr<AtomicFileWriter>> AtomicFileWriter::New(const std::strin
 Status AtomicFileWriter::Write(std::string_view data) {
   if (failed_) return *failed_;
   const Status written = fd_ ? WriteAll(fd_.Get(), data) : Status(MakeSystemError(EBADF, "write", target_));
-  if (!written) failed_ = MakeSystemError(written.error().Errno(), "write", temporary_);
-  return written;
+  if (written) return {};
+  failed_ = MakeSystemError(written.error().Errno(), "write", temporary_);
+  return *failed_;
 }
 
 Status AtomicFileWriter::Commit() {

@@ -351,6 +351,10 @@ TEST_F(LayerStoreTest, MountsAreCountedAcrossProcesses) {
   EXPECT_THAT(driver->calls, ElementsAre("Get layer", "Get layer", "Get layer", "Put layer", "Put layer"));
   Restart();
   EXPECT_EQ(store->Get("name")->MountPoint, "");
+
+  writing = {};
+  scratch.Run("echo another 1<>run/mountpoints.lock; echo '[{' >run/mountpoints.json");
+  EXPECT_THAT(store->startReading().error().Message(), HasSubstr("run/mountpoints.json"));
 }
 
 TEST_F(LayerStoreTest, ParentOwners) {

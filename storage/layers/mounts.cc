@@ -60,7 +60,8 @@ Status LayerStore::reloadMountsIfChanged() {
 
 Status LayerStore::loadMounts() {
   const std::string text = TRY(records::ReadIfExists(mountspath()));
-  const auto mounts = TRY(json::Decode<std::vector<layerMountPoint>>(text.empty() ? "[]" : text));
+  const auto mounts = TRY(json::Decode<std::vector<layerMountPoint>>(text.empty() ? "[]" : text),
+                          "loading {}", Quote(mountspath()));
   for (const auto& layer : records()) {
     layer->MountPoint.clear();
     layer->MountCount = 0;

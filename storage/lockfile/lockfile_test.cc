@@ -81,6 +81,16 @@ os.pwrite(fd, b"x" * 64, 0)
   EXPECT_TRUE(lock->Modified().value());
 }
 
+TEST(LockFile, IsMadeAgainOrFailsAndStaysFree) {
+  const Scratch scratch;
+  const auto lock = GetLockFile(scratch.Path("d/lock")).value();
+  scratch.Run("rm -r d; touch d");
+  EXPECT_EQ(lock->Lock().error().Errno(), ENOTDIR);
+  scratch.Run("rm d");
+  ASSERT_TRUE(lock->TryLock());
+  lock->Unlock();
+}
+
 TEST(LockFileDeathTest, MisuseEndsTheProgram) {
   const Scratch scratch;
   const auto lock = GetLockFile(scratch.Path("a")).value(),
