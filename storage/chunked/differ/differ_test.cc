@@ -210,6 +210,10 @@ TEST_F(PartialPull, WritesFlatFilesOnce) {
   EXPECT_EQ(output->BigData.at("zstd-chunked-layer-data"), R"({"format":1})");
   ASSERT_TRUE(store.Pull("b", blob));
   EXPECT_EQ(statOf(store.scratch.Path("b/" + name)).st_nlink, 2u);
+
+  // The image is made from the table, which therefore names no file that was left out.
+  TestBlob estargz = Estargz(Archive({{"f", "content"}}));
+  EXPECT_EQ(store.Pull("c", estargz).value().Artifacts.TOC->Entries->at(0).Name, "f");
 }
 
 TEST_F(PartialPull, TrustsNoSource) {

@@ -29,11 +29,6 @@ Result<std::string> CleanName(const std::string& name) {
 
 namespace {
 
-bool isEstargzOwn(const FileMetadata& entry) {
-  return entry.Name == "stargz.index.json" || entry.Name == ".prefetch.landmark" ||
-         entry.Name == ".no.prefetch.landmark";
-}
-
 // The kernel would take what stands before a NUL for the whole.
 bool hasNul(const FileMetadata& entry) {
   const auto has = [](const std::string& text) { return text.find('\0') != text.npos; };
@@ -123,11 +118,9 @@ Result<std::vector<fileMetadata>> mergeTocEntries(const Manifest& manifest) {
     const FileMetadata& entry = rest.front();
     size_t count = 1;
     while (entry.Type == "reg" && count < rest.size() && rest[count].Type == format::kTypeChunk) ++count;
-    if (manifest.encoding != codec::Format::kGzip || !isEstargzOwn(entry)) {
-      files.push_back(TRY(fileOf(rest.first(count))));
-      if (__builtin_add_overflow(total, entry.Size, &total)) {
-        return Errorf("the sizes in the layer are out of range");
-      }
+    files.push_back(TRY(fileOf(rest.first(count))));
+    if (__builtin_add_overflow(total, entry.Size, &total)) {
+      return Errorf("the sizes in the layer are out of range");
     }
     rest = rest.subspan(count);
   }

@@ -255,6 +255,11 @@ Result<std::string> readTocMember(Reader& compressed) {
   return readBytes(archive, static_cast<uint64_t>(header->Size));
 }
 
+bool isEstargzOwn(const format::FileMetadata& entry) {
+  return entry.Name == "stargz.index.json" || entry.Name == ".prefetch.landmark" ||
+         entry.Name == ".no.prefetch.landmark";
+}
+
 }  // namespace
 
 Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& source, int64_t blob_size,
@@ -271,7 +276,9 @@ Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& sou
   Reader* const compressed = TRY(NextRange(*streams));
   manifest.text = TRY(readTocMember(*compressed));
   if (digest::FromBytes(manifest.text) != toc_digest) return Errorf("invalid manifest checksum");
-  manifest.toc = std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text)));
+  format::TOC toc = TRY(unmarshalToc(manifest.text));
+  std::erase_if(*toc.Entries, isEstargzOwn);
+  manifest.toc = std::make_shared<format::TOC>(std::move(toc));
   return manifest;
 }
 

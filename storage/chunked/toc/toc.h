@@ -51,7 +51,8 @@ struct Manifest {
 Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source,
                                          const digest::Digest& toc_digest,
                                          const std::map<std::string, std::string>& annotations);
-// Two requests: the footer, then the TOC. The digest is that of the plain TOC.
+// Two requests: the footer, then the TOC. The digest is that of the plain TOC. Its entries come without the
+// three that eStargz adds for itself.
 Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& source, int64_t blob_size,
                                             const digest::Digest& toc_digest);
 
@@ -86,9 +87,9 @@ struct fileMetadata {
   bool skipSetAttrs = false;
 };
 
-// The members of the layer in their order, without the three that eStargz adds for itself. Fails unless their
-// ranges ascend and end by the TOC, their chunks add up to their sizes, their names are distinct and lie
-// inside the layer, and hard links lead to earlier members.
+// The members of the layer in their order. Fails unless their ranges ascend and end by the TOC, their chunks
+// add up to their sizes, their names are distinct and lie inside the layer, and hard links lead to earlier
+// members.
 Result<std::vector<fileMetadata>> mergeTocEntries(const Manifest& manifest);
 
 // Only the regular files, the first of each digest, named "ab/cdef…" after it and without attributes.
