@@ -19,6 +19,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "storage/config/file.h"
+#include "storage/drivers/overlay/overlay.h"
 #include "storage/homedir/homedir.h"
 #include "storage/unshare/unshare.h"
 
@@ -150,8 +151,9 @@ Result<StoreOptions> loadDefaultStoreOptions() {
 
 // ---- An ordinary user's options ----
 
-bool canUseRootlessOverlay() {
+bool canUseRootlessOverlay(const std::string& graph_root) {
   if (LookPath("tressfs")) return true;
+  if (drivers::overlay::NeedsMountProgram(graph_root)) return false;
   utsname system;
   if (uname(&system) != 0) return false;
   const CutResult release = Cut(system.release, ".");
@@ -160,7 +162,7 @@ bool canUseRootlessOverlay() {
   return std::pair(major, minor) >= std::pair(5, 13);
 }
 
-// The driver that has stored images here before, else the best that the kernel allows.
+// The driver that has stored images here before, else the best that kernel and file system allow.
 std::string pickRootlessDriver(const std::string& graph_root) {
   constexpr std::string_view kSuffix = "-images";
   for (const DirectoryEntry& entry : ReadDirectory(graph_root).value_or(std::vector<DirectoryEntry>())) {
@@ -168,7 +170,7 @@ std::string pickRootlessDriver(const std::string& graph_root) {
       return entry.name.substr(0, entry.name.size() - kSuffix.size());
     }
   }
-  return canUseRootlessOverlay() ? "overlay" : "vfs";
+  return canUseRootlessOverlay(graph_root) ? "overlay" : "vfs";
 }
 
 void chooseRootlessDriver(const StoreOptions& system, StoreOptions& options) {

@@ -59,8 +59,7 @@ Status prepareMountProgram(const std::string& home, FsMagic magic, overlayOption
     options.forceMask = 0700;
     LogWarning(
         "Network file system detected as backing store.  Enforcing overlay option `force_mask=\"{:o}\"`.  "
-        "Add it "
-        "to storage.conf to silence this warning",
+        "Add it to storage.conf to silence this warning",
         *options.forceMask);
   }
   return writeText(path::Join(home, kMountProgramMarker), "true", 0600);
@@ -108,6 +107,12 @@ Result<std::unique_ptr<quota::Control>> openQuotas(const std::string& home, std:
 
 }  // namespace
 
+bool NeedsMountProgram(std::string graph_root) {
+  while (!Exists(graph_root) && graph_root != path::Dir(graph_root)) graph_root = path::Dir(graph_root);
+  const Result<FsMagic> magic = GetFSMagic(path::Join(graph_root, kDriverName));
+  return magic && !checkBackingFs(*magic, "");
+}
+
 Result<std::shared_ptr<drivers::Driver>> Init(const std::string& home, const Options& store) {
   overlayOptions options = TRY(parseOptions(store.DriverOptions));
   const FsMagic magic = TRY(GetFSMagic(home));
@@ -116,11 +121,13 @@ Result<std::shared_ptr<drivers::Driver>> Init(const std::string& home, const Opt
   TRY(makeHomes(layout));
 
   const Features features(layout.Home(), layout.RunHome());
-  if (options.mountProgram.empty() && !TRY(features.SupportsNativeOverlay(host.backingFs))) {
+  // A test on an unsuitable file system would be remembered as the kernel's refusal.
+  Status suitable = checkBackingFs(magic, host.backingFs);
+  if (options.mountProgram.empty() && !(suitable && TRY(features.SupportsNativeOverlay(host.backingFs)))) {
     options.mountProgram = LookPath("tressfs").value_or("");
   }
   const bool by_kernel = options.mountProgram.empty();
-  TRY(by_kernel ? checkBackingFs(magic, host.backingFs) : prepareMountProgram(home, magic, options));
+  TRY(by_kernel ? suitable : prepareMountProgram(home, magic, options));
   if (options.usePlyfs) TRY(checkPlyfs(features));
   if (by_kernel) {
     host.supportsDType = TRY(features.checkAndRecordOverlaySupport(host.backingFs));

@@ -21,6 +21,10 @@ namespace storage::drivers::overlay {
 // starts no process.
 Result<std::shared_ptr<drivers::Driver>> Init(const std::string& home, const Options& options);
 
+// Whether the graph root lies, or will lie, on a file system where this process cannot use the kernel's
+// overlay.
+bool NeedsMountProgram(std::string graph_root);
+
 // Adds "storage-mountfrom" to the re-execution table. Called by register/.
 void RegisterMountEntry();
 
