@@ -75,6 +75,7 @@ class DiffStream : public Reader {
   Status released_;
 };
 
+// Some layers can be mounted in no other way.
 MountOpts readOnly(const std::string& label) { return {.MountLabel = label, .Options = {"ro"}}; }
 
 Result<std::vector<archive::Change>> compareWithParent(ProtoDriver& driver, const MountedLayer& layer,
@@ -104,14 +105,14 @@ Result<std::unique_ptr<Reader>> NaiveDiffDriver::Diff(const DiffSides& sides) {
 }
 
 Result<std::vector<archive::Change>> NaiveDiffDriver::Changes(const DiffSides& sides) {
-  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, {.MountLabel = sides.MountLabel}));
+  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, readOnly(sides.MountLabel)));
   auto changes = TRY(compareWithParent(*this, layer, sides));
   TRY(layer.Release());
   return changes;
 }
 
 Result<int64_t> NaiveDiffDriver::DiffSize(const DiffSides& sides) {
-  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, {.MountLabel = sides.MountLabel}));
+  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, readOnly(sides.MountLabel)));
   const int64_t size = archive::ChangesSize(layer.Path(), TRY(compareWithParent(*this, layer, sides)));
   TRY(layer.Release());
   return size;

@@ -6,6 +6,7 @@
 #include "storage/chunked/format/format.h"
 #include "tests/ferrik/ferrik.h"
 #include "tests/support/front.h"
+#include "tests/support/plyfs.h"
 #include "tests/support/registry.h"
 
 namespace {
@@ -30,10 +31,11 @@ class PartialPull : public testing::Test {
   void Copy(const std::string& store, const std::string& arguments) const {
     ferrik.home.Write("storage.conf",
                       fmt::format("[storage]\ndriver = 'overlay'\ngraphroot = '{0}'\nrunroot = '{0}.run'\n"
-                                  "[storage.options.pull_options]\nenable_partial_images = '{1}'\n",
-                                  ferrik.home.Path(store), store != "full"));
+                                  "[storage.options.pull_options]\nenable_partial_images = '{1}'\n"
+                                  "[storage.options.overlay]\nuse_plyfs = '{2}'\n",
+                                  ferrik.home.Path(store), store != "full", store == "plyfs"));
     ferrik.home.Run(
-        "mkdir -p cache; HOME=$PWD VANTOR_STORAGE_CONF=$PWD/storage.conf unshare -m "
+        "mkdir -p cache; HOME=$PWD PATH=$PWD:$PATH VANTOR_STORAGE_CONF=$PWD/storage.conf unshare -m "
         "sh -ec 'mount --bind cache /var/lib; " FERRIK " copy " +
         arguments + "'");
   }
@@ -41,6 +43,12 @@ class PartialPull : public testing::Test {
     Copy(store, fmt::format("--src-tls-verify=false docker://{0}/app:{1} vantor-storage:app:{1}",
                             front.Host(), tag));
     return front.TakeTraffic();
+  }
+
+  bool GivesTheArchiveBack(const std::string& store, const std::string& tag) const {
+    Copy(store, "vantor-storage:app:" + tag + " dir:out");
+    const std::string archive = ferrik.home.Read(tag + ".tar");
+    return ferrik.home.Read("out/" + std::string(digest::FromBytes(archive).Encoded())) == archive;
   }
 
   // Of the layer that has the file "usr/new".
@@ -114,14 +122,27 @@ TEST_F(PartialPull, FetchesWhatHasChangedAndGivesTheSameLayer) {
   EXPECT_LT(second.bytes, whole * 6 / 10);
   EXPECT_EQ(Tree("partial"), Tree("full"));
 
-  Copy("partial", "vantor-storage:app:2 dir:out");
-  const std::string archive = ferrik.home.Read("2.tar");
-  EXPECT_TRUE(ferrik.home.Read("out/" + std::string(digest::FromBytes(archive).Encoded())) == archive);
+  EXPECT_TRUE(GivesTheArchiveBack("partial", "2"));
 
   // With few changes, hardly more than the tables travels.
   ferrik.home.Run("echo changed >> tree/usr/lib/200");
   Publish("3");
   EXPECT_LT(Pull("partial", "3").bytes, whole * 2 / 100);
+}
+
+TEST_F(PartialPull, KeepsLayersAsPlyfsImages) {
+  InstallPlyfsBuilder(ferrik.home);
+  ferrik.home.Run(R"(mkdir -p tree/usr/d; cd tree/usr
+      head -c 1000000 /dev/urandom > big; cp big 'the same'; ln big hard; ln -s big link; mkfifo fifo
+      touch empty .wh.gone d/.wh..wh..opq)");
+  Publish("1");
+  ferrik.home.Run("cd tree/usr; mv big moved; echo new > new");
+  Publish("2");
+
+  Pull("plyfs", "1");
+  EXPECT_LT(Pull("plyfs", "2").bytes, 100'000);
+  EXPECT_EQ(ferrik.home.Run("ls plyfs/overlay/*/plyfs-data/plyfs.blob | wc -l"), "2\n");
+  EXPECT_TRUE(GivesTheArchiveBack("plyfs", "2"));
 }
 
 }  // namespace

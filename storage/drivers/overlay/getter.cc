@@ -4,6 +4,8 @@
 
 #include <cerrno>
 #include <climits>
+#include <deque>
+#include <mutex>
 
 #include "base/file.h"
 #include "base/path.h"
@@ -14,15 +16,6 @@
 namespace storage::drivers::overlay {
 
 namespace {
-
-struct openLayer {
-  Fd diff;
-  Fd image;  // the root of its plyfs image, if it has one
-
-  Result<std::unique_ptr<Reader>> Open(const std::string& name) const {
-    return std::make_unique<FileReader>(TRY(OpenRegularInRoot(diff.Get(), name)), name);
-  }
-};
 
 // The mount is detached at once: it lives as long as the descriptor, and nobody else sees it.
 Result<Fd> openImage(const std::string& data, const std::string& runhome) {
@@ -45,23 +38,46 @@ Result<std::optional<std::string>> contentOf(const Fd& image, const std::string&
   return MakeSystemError(errno, "getxattr", name);
 }
 
-class overlayFileGetter : public FileGetCloser {
+// The files of one layer of the chain.
+class layerFiles {
  public:
-  explicit overlayFileGetter(std::vector<openLayer> layers) : layers_(std::move(layers)) {}
+  // `plyfs_data` is empty unless the layer is an image.
+  layerFiles(Fd diff, std::string plyfs_data, std::string runhome)
+      : diff_(std::move(diff)), plyfsData_(std::move(plyfs_data)), runhome_(std::move(runhome)) {}
+
+  bool IsImage() const { return !plyfsData_.empty(); }
+
+  Result<std::unique_ptr<Reader>> Open(const std::string& name) const {
+    return std::make_unique<FileReader>(TRY(OpenRegularInRoot(diff_.Get(), name)), name);
+  }
+
+  // Mounts the image at the first call: that is slow, and the layers below are hardly ever asked.
+  Result<std::optional<std::string>> ContentOf(const std::string& name) {
+    std::call_once(mounted_, [this] { image_ = openImage(plyfsData_, runhome_); });
+    if (!image_) return image_.error();
+    return contentOf(*image_, name);
+  }
+
+ private:
+  const Fd diff_;
+  const std::string plyfsData_, runhome_;
+  std::once_flag mounted_;
+  Result<Fd> image_ = Fd();
+};
+
+struct overlayFileGetter : FileGetCloser {
+  std::deque<layerFiles> layers;  // the layer itself, then those below
 
   Result<std::unique_ptr<Reader>> Get(const std::string& path) override {
-    for (const openLayer& layer : layers_) {
-      if (layer.image) {
-        if (const auto content = TRY(contentOf(layer.image, path))) return layer.Open(*content);
+    for (layerFiles& layer : layers) {
+      if (layer.IsImage()) {
+        if (const auto content = TRY(layer.ContentOf(path))) return layer.Open(*content);
       } else if (auto file = layer.Open(path)) {
         return file;
       }
     }
-    return layers_.front().Open(path);  // for its error
+    return layers.front().Open(path);  // for its error
   }
-
- private:
-  const std::vector<openLayer> layers_;  // the layer itself, then those below
 };
 
 }  // namespace
@@ -71,14 +87,14 @@ Result<std::unique_ptr<FileGetCloser>> Driver::DiffGetter(const std::string& id)
   std::vector<std::string> diffs = TRY(layout_.getLowerDiffPaths(id));
   diffs.insert(diffs.begin(), own);
 
-  std::vector<openLayer> layers;
+  auto getter = std::make_unique<overlayFileGetter>();
   for (const std::string& diff : diffs) {
-    openLayer& layer = layers.emplace_back();
-    layer.diff = TRY(Open(diff, O_PATH | O_DIRECTORY));
     const std::string data = getPlyfsData(layout_.dir2(path::Base(path::Dir(diff))));
-    if (TRY(isThere(data))) layer.image = TRY(openImage(data, layout_.RunHome()));
+    const bool is_image = TRY(isThere(data));
+    getter->layers.emplace_back(TRY(Open(diff, O_PATH | O_DIRECTORY)), is_image ? data : "",
+                                layout_.RunHome());
   }
-  return std::make_unique<overlayFileGetter>(std::move(layers));
+  return getter;
 }
 
 }  // namespace storage::drivers::overlay

@@ -111,9 +111,8 @@ Result<std::vector<std::string>> Layout::getLowerDirs(const std::string& id) con
     if (!target && IsNotExist(target.error())) {
       LogWarning(
           "Can't read link {} because it does not exist. A storage corruption might have occurred, "
-          "attempting to "
-          "recreate the missing symlinks. It might be best wipe the storage to avoid further errors due to "
-          "storage corruption.",
+          "attempting to recreate the missing symlinks. It might be best wipe the storage to avoid further "
+          "errors due to storage corruption.",
           Quote(link));
       TRY(recreateSymlinks(), "recreating the missing symlinks");
       target = readLink(link);

@@ -34,6 +34,7 @@ namespace {
 
 constexpr size_t kMaxDepth = 500;  // the kernel's limit
 constexpr char kMetacopy[] = "metacopy=on";
+constexpr char kRedirects[] = "redirect_dir=on";
 
 bool has(const std::vector<std::string>& options, std::string_view option) {
   return std::find(options.begin(), options.end(), option) != options.end();
@@ -92,7 +93,7 @@ class Mounter::Stack {
       if (!chain[i].empty()) TRY(addLower(chain[i], i + 1));
     }
     if (lowers_.empty()) lowers_.push_back(layer / "empty");
-    if (!dataOnly_.empty()) options.insert(options.end(), {kMetacopy, "redirect_dir=on"});
+    if (!dataOnly_.empty()) options.insert(options.end(), {kMetacopy, kRedirects});
     return {};
   }
 
@@ -267,12 +268,13 @@ Result<std::string> Mounter::get(const layerDirectory& layer, const MountOpts& o
   return mounted.error();
 }
 
-// The caller's options replace the configured ones, except for metacopy: upper directories that were written
-// with it cannot be read without.
+// The caller's options replace the configured ones, except for redirects and metacopy: upper directories that
+// were written with them cannot be read without.
 std::vector<std::string> Mounter::chooseOptions(const std::vector<std::string>& asked) const {
   const std::vector<std::string> configured =
       options_.mountOptions.empty() ? std::vector<std::string>() : Split(options_.mountOptions, ",");
   std::vector<std::string> chosen = asked.empty() ? configured : asked;
+  if (has(configured, kRedirects) && !has(chosen, kRedirects)) chosen.insert(chosen.begin(), kRedirects);
   if (usingMetacopy_ && has(configured, kMetacopy) && !has(chosen, kMetacopy)) {
     LogDebug("Adding metacopy option, configured globally");
     chosen.push_back(kMetacopy);

@@ -16,6 +16,7 @@
 #include "storage/isolation_testing.h"
 #include "storage/mount/mount.h"
 #include "storage/system/kernel_testing.h"
+#include "tests/support/plyfs.h"
 #include "tests/support/scratch.h"
 
 namespace storage::drivers::overlay {
@@ -129,6 +130,8 @@ TEST(Overlay, RefusesWhereItCannotWork) {
       "mkdir -p fs lower/auto upper work; mount -t overlay -o lowerdir=lower,upperdir=upper,workdir=work o "
       "fs");
   EXPECT_TRUE(disk.TryToOpen("fs/s").error().Is(ErrBackingFSUnsupported));
+  // That says nothing about the kernel, nor about another graph root with the same run root.
+  EXPECT_OK(Init(disk.Path("overlay"), {.RunRoot = disk.Path("fs/s-run")}));
   disk.Run("mkdir -p c-run/overlay; printf 'as before' > c-run/overlay/overlay-false");
   const Error remembered = disk.TryToOpen("c").error();
   EXPECT_EQ(remembered.Message(), "as before");
@@ -427,6 +430,17 @@ TEST(Overlay, EachStoreDecidesWhetherUpperDirectoriesTellAll) {
   }
 }
 
+// A diff mounts with options of its own, under which the kernel might not follow a renamed directory.
+TEST(Overlay, ARenamedDirectoryIsInTheDiff) {
+  ISOLATE(Isolation::kRoot);
+  const Disk disk;
+  const auto driver = disk.Open("s", {"mountopt=redirect_dir=on"});
+  MakeLayer(*driver, "a", "", {{"d/"}, {"d/f", "the content"}});
+  ASSERT_OK(driver->CreateReadWrite("b", "a", {}));
+  disk.In(*driver, "b", "mv d e");
+  EXPECT_EQ(disk.Run("tar -xO e/f", textOf(driver->Diff({.ID = "b", .Parent = "a"}))), "the content");
+}
+
 TEST(Overlay, ADiffLacksNoFileButThoseThatVanish) {
   ISOLATE(Isolation::kRoot);
   const Disk disk;
@@ -531,28 +545,10 @@ TEST(Overlay, PruningSparesWhatOthersAreStagingInThreads) {
   EXPECT_FALSE(*mount::Mounted(disk.Path("s/overlay")));
 }
 
-// Makes the tree that a dump of directories and regular files describes, and a real EROFS image of it.
-constexpr char kBuilder[] = R"(#!/bin/bash -e
-[ "$*" = "--from-file - /proc/self/fd/3" ]
-tree=$(mktemp -d -p "${0%/*}")
-while read -r path size mode _ uid gid _ _ payload _; do
-  case $mode in
-    40*) mkdir -p "$tree$path" ;;
-    100???) truncate -s "$size" "$tree$path"
-          setfattr -n trusted.overlay.metacopy "$tree$path"
-          setfattr -n trusted.overlay.redirect -v "/$payload" "$tree$path" ;;
-    *) echo " cannot make $path " >&2; exit 2 ;;
-  esac
-  chown "$uid:$gid" "$tree$path"; chmod "${mode: -3}" "$tree$path"
-done
-mkfs.erofs "$3" "$tree"
-)";
-
 TEST(Overlay, LayersAsImages) {
   ISOLATE(Isolation::kRoot);
   const Disk disk;
-  disk.Write("mkplyfs", kBuilder);
-  disk.Run("chmod +x mkplyfs");
+  InstallPlyfsBuilder(disk);
   setenv("PATH", (disk.Path(":") + getenv("PATH")).c_str(), 1);
   const auto driver = disk.Open("s", {"use_plyfs=true"});
   auto& staging = dynamic_cast<DriverWithDiffer&>(*driver);
@@ -568,7 +564,7 @@ TEST(Overlay, LayersAsImages) {
   };
 
   ASSERT_OK(driver->Create("a", "", {}));
-  EXPECT_EQ(Failure(commit("a", "", {.Type = "fifo", .Name = "p"})),
+  EXPECT_EQ(Failure(commit("a", "", {.Type = "block", .Name = "p"})),
             "failed to convert json to erofs: exit status 2: cannot make /p");
   EXPECT_EQ(Failure(commit("a", "", {.Type = "door", .Name = "p"})),
             "failed to convert json to erofs: unknown type door");
@@ -582,7 +578,7 @@ TEST(Overlay, LayersAsImages) {
     EXPECT_OK(fsverity::EnableVerity("image", sealed.Get()));
     for (const auto& [flags, data] : {std::pair("2", "ro,noacl"), {"1", "ro"}}) {
       disk.Run(fmt::format("printf '\\{}' | dd of={} bs=1 seek=8 conv=notrunc", flags, image));
-      EXPECT_OK(dynamic_cast<DiffGetterDriver&>(*driver).DiffGetter("a"));
+      EXPECT_OK(Must(dynamic_cast<DiffGetterDriver&>(*driver).DiffGetter("a"))->Get("etc/f"));
       EXPECT_EQ(kernel.mounts.back().data, data);
     }
   }
@@ -601,9 +597,17 @@ TEST(Overlay, LayersAsImages) {
                     {.UidMaps = kShifted, .GidMaps = kShifted}),
             "100005\nal99+\n");
 
+  // Images are compared and packed through mounts, which must not ask to write.
+  EXPECT_EQ(Must(driver->Changes({.ID = top, .Parent = "l98"})).at(0).String(), "A /g");
+  EXPECT_EQ(Must(driver->DiffSize({.ID = top})), 4);
+  EXPECT_EQ(disk.Run("tar -xO", textOf(driver->Diff({.ID = top}))), "al99");
+
+  const system::StandInKernel kernel;
   auto getter = dynamic_cast<DiffGetterDriver&>(*driver).DiffGetter(top).Take();
   EXPECT_EQ(textOf(getter->Get("./g")), top);
+  EXPECT_EQ(kernel.mounts.size(), 1u);  // the image below is not needed
   EXPECT_EQ(textOf(getter->Get("ab/l99cdef")), "error: getxattr ab/l99cdef: no such file or directory");
+  EXPECT_EQ(textOf(Must(dynamic_cast<DiffGetterDriver&>(*driver).DiffGetter("l0"))->Get("etc/f")), "a");
   const std::string attached = "[[ $(losetup -l) == *$PWD/* ]]";
   disk.Run(attached);
   getter.reset();

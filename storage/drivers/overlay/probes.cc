@@ -89,8 +89,7 @@ void logRefusal(const std::string& text) {
 Error ErrDTypeNotSupported(std::string_view driver, std::string_view backing_fs) {
   return Errorf(
       "{}: the backing {} filesystem is formatted without d_type support, which leads to incorrect "
-      "behavior.{} "
-      "Running without d_type is not supported.: {}",
+      "behavior.{} Running without d_type is not supported.: {}",
       driver, backing_fs,
       backing_fs == "xfs" ? " Reformat the filesystem with ftype=1 to enable d_type support." : "",
       Wrap(ErrDriverNotSupported));
@@ -127,8 +126,7 @@ Status supportsOverlay(const std::string& home, std::string_view backing_fs) {
   if (!check) {
     const std::string text =
         "'overlay' not found as a supported filesystem on this host. Please ensure kernel is new enough and "
-        "has "
-        "overlay support loaded.";
+        "has overlay support loaded.";
     logRefusal(text);
     return Errorf("{}: {}", text, Wrap(ErrDriverNotSupported));
   }

@@ -43,8 +43,8 @@ Status setProjectID(const std::string& path, uint32_t id) {
   const Fd directory = TRY(openDir(path));
   fsxattr attributes = TRY(getAttributes(directory, path));
   attributes.fsx_projid = id;
-  attributes.fsx_xflags |=
-      FS_XFLAG_PROJINHERIT;  // else the project would hold the directory and nothing in it
+  // Else the project would hold the directory and nothing in it.
+  attributes.fsx_xflags |= FS_XFLAG_PROJINHERIT;
   if (ioctl(directory.Get(), FS_IOC_FSSETXATTR, &attributes) == 0) return {};
   return Errorf("failed to set projid for {}: {}", path, Wrap(MakeSystemError(errno)));
 }
