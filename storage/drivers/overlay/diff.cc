@@ -47,8 +47,19 @@ Result<int64_t> Driver::DiffSize(const DiffSides& sides) {
   return TRY(directory::Usage(TRY(DifferTarget(sides.ID)))).Size;
 }
 
+// Whether the layer's "diff" is the whole difference. Never with an image in the chain, which may have been
+// made under other options: its "diff" is no tree, and whatever lies above it is mounted with metacopy.
+bool Driver::diffTellsAll(const DiffSides& sides) const {
+  if (host_.useNaiveDiff || !layout_.isParent(sides.ID, sides.Parent)) return false;
+  const auto is_image = [this](const std::string& id) { return Lexists(getPlyfsData(layout_.dir2(id))); };
+  for (const std::string& lower : layout_.getLowerDirs(sides.ID).value_or(std::vector<std::string>())) {
+    if (is_image(layerOfLink(lower))) return false;
+  }
+  return !is_image(sides.ID);
+}
+
 Result<std::unique_ptr<Reader>> Driver::Diff(const DiffSides& sides) {
-  if (host_.useNaiveDiff || !layout_.isParent(sides.ID, sides.Parent)) return NaiveDiffDriver::Diff(sides);
+  if (!diffTellsAll(sides)) return NaiveDiffDriver::Diff(sides);
   archive::TarOptions options = tarOptions(sides.Mappings);
   options.WhiteoutData = TRY(layout_.getLowerDiffPaths(sides.ID));
   options.Strict = true;
@@ -58,7 +69,7 @@ Result<std::unique_ptr<Reader>> Driver::Diff(const DiffSides& sides) {
 }
 
 Result<std::vector<archive::Change>> Driver::Changes(const DiffSides& sides) {
-  if (host_.useNaiveDiff || !layout_.isParent(sides.ID, sides.Parent)) return NaiveDiffDriver::Changes(sides);
+  if (!diffTellsAll(sides)) return NaiveDiffDriver::Changes(sides);
   const std::string diff = TRY(DifferTarget(sides.ID), "failed to get diff path");
   const auto lowers = TRY(layout_.getLowerDiffPaths(sides.ID), "failed to get lower diff path");
   return TRY(archive::OverlayChanges(lowers, diff), "computing changes");

@@ -86,6 +86,7 @@ class Driver final : public NaiveDiffDriver,
                   bool read_only);
   ::Status fill(const newLayer& layer, const CreateOpts& options);
   ::Status removeDirectory(const std::string& directory);
+  bool diffTellsAll(const DiffSides& sides) const;
   archive::TarOptions tarOptions(const idtools::IDMappings& mappings) const;
 
   const Layout layout_;

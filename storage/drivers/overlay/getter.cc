@@ -8,7 +8,6 @@
 #include <mutex>
 
 #include "base/file.h"
-#include "base/path.h"
 #include "storage/drivers/overlay/driver.h"
 #include "storage/drivers/overlay/files.h"
 #include "storage/drivers/overlay/plyfs.h"
@@ -89,7 +88,7 @@ Result<std::unique_ptr<FileGetCloser>> Driver::DiffGetter(const std::string& id)
 
   auto getter = std::make_unique<overlayFileGetter>();
   for (const std::string& diff : diffs) {
-    const std::string data = getPlyfsData(layout_.dir2(path::Base(path::Dir(diff))));
+    const std::string data = getPlyfsData(layout_.dir2(layerOfLink(diff)));
     const bool is_image = TRY(isThere(data));
     getter->layers.emplace_back(TRY(Open(diff, O_PATH | O_DIRECTORY)), is_image ? data : "",
                                 layout_.RunHome());

@@ -80,7 +80,7 @@ class Layout {
 Result<std::string> getDiffPath(const layerDirectory& layer);
 // The entries of the layer's "lower"; none for a base layer.
 Result<std::vector<std::string>> readLowers(const layerDirectory& layer);
-// The ID that a short link leads to, and the reverse.
+// The ID in the path of a "diff", such as a short link leads to; and the reverse.
 std::string layerOfLink(const std::string& target);
 std::string linkTarget(const std::string& id);
 // "diff", "diff1", "diff2" ...

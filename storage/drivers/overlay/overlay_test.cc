@@ -601,6 +601,11 @@ TEST(Overlay, LayersAsImages) {
   EXPECT_EQ(Must(driver->Changes({.ID = top, .Parent = "l98"})).at(0).String(), "A /g");
   EXPECT_EQ(Must(driver->DiffSize({.ID = top})), 4);
   EXPECT_EQ(disk.Run("tar -xO", textOf(driver->Diff({.ID = top}))), "al99");
+  // Also once the option is gone: their "diff" is no tree, and a layer above them may lack contents.
+  const auto plain = disk.Open("s");
+  disk.In(*plain, "c", "chmod 600 etc/f");
+  EXPECT_EQ(disk.Run("tar -xO etc/f", textOf(plain->Diff({.ID = "a"}))), "a");
+  EXPECT_EQ(disk.Run("tar -xO etc/f", textOf(plain->Diff({.ID = "c", .Parent = top}))), "a");
 
   const system::StandInKernel kernel;
   auto getter = dynamic_cast<DiffGetterDriver&>(*driver).DiffGetter(top).Take();
