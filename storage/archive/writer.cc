@@ -31,6 +31,16 @@ std::optional<List> orNull(const List& list) {
   return list.empty() ? std::nullopt : std::optional(list);
 }
 
+// An overlay says ENOENT also of a file whose content is lost. That must not pass for one that has vanished.
+Error openFailure(int number, int directory, const std::string& entry, const std::string& path,
+                  const struct stat& before) {
+  struct stat now;
+  const bool unchanged = fstatat(directory, entry.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+                         now.st_ino == before.st_ino && now.st_ctim.tv_nsec == before.st_ctim.tv_nsec;
+  if (number == ENOENT && unchanged) return Errorf("the content of {} is missing", path);
+  return MakeSystemError(number, "open", path);
+}
+
 }  // namespace
 
 void TarOptions::EncodeJson(json::Output& out) const {
@@ -166,7 +176,7 @@ Status TarAppender::AddFile(int directory, const std::string& entry, const std::
     fd = Fd(openat(directory, entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
     // What has no content can be archived without reading it.
     if (!fd && (errno != EACCES || (S_ISREG(type) && info.st_size > 0))) {
-      return MakeSystemError(errno, "open", path);
+      return openFailure(errno, directory, entry, path, info);
     }
     if (fd && fstat(fd.Get(), &info) != 0) return MakeSystemError(errno, "fstat", path);
     if ((info.st_mode & S_IFMT) != type) return Errorf("{} was replaced while it was read", path);

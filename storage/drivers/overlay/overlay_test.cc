@@ -613,6 +613,8 @@ TEST(Overlay, LayersAsImages) {
   EXPECT_EQ(kernel.mounts.size(), 1u);  // the image below is not needed
   EXPECT_EQ(textOf(getter->Get("ab/l99cdef")), "error: getxattr ab/l99cdef: no such file or directory");
   EXPECT_EQ(textOf(Must(dynamic_cast<DiffGetterDriver&>(*driver).DiffGetter("l0"))->Get("etc/f")), "a");
+  disk.Run("rm s/overlay/a/diff/ab/*");
+  EXPECT_THAT(textOf(driver->Diff({.ID = "a"})), testing::EndsWith("/etc/f is missing"));
   const std::string attached = "[[ $(losetup -l) == *$PWD/* ]]";
   disk.Run(attached);
   getter.reset();
