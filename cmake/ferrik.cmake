@@ -80,6 +80,18 @@ endif()
 
 add_executable(ferrik cmd/ferrik/main.cc $<TARGET_OBJECTS:userns_constructor>)
 target_link_libraries(ferrik PRIVATE cmd)
+add_custom_command(TARGET ferrik POST_BUILD COMMAND ferrik completion bash > ferrik.bash BYPRODUCTS ferrik.bash)
+
+# `cmake --install`. The policy is an example only: what a machine trusts is for its owner to say.
+include(GNUInstallDirs)
+set(CMAKE_INSTALL_DEFAULT_COMPONENT_NAME ferrik)
+install(CODE "set(CMAKE_INSTALL_DO_STRIP ON)")
+install(TARGETS ferrik)
+install(DIRECTORY man/ DESTINATION ${CMAKE_INSTALL_MANDIR}/man1 FILES_MATCHING PATTERN *.1)
+install(DIRECTORY man/ DESTINATION ${CMAKE_INSTALL_MANDIR}/man5 FILES_MATCHING PATTERN *.5)
+install(FILES ${CMAKE_BINARY_DIR}/ferrik.bash DESTINATION ${CMAKE_INSTALL_DATADIR}/bash-completion/completions
+  RENAME ferrik)
+install(FILES examples/policy.json DESTINATION ${CMAKE_INSTALL_DOCDIR}/examples)
 
 # The built program as a user runs it, against real counterparts.
 file(GLOB end_to_end CONFIGURE_DEPENDS tests/ferrik/*.cc)
