@@ -110,6 +110,18 @@ TEST_P(Store, PullsAtOnceAllSucceed) {
             "2 1\n");
 }
 
+TEST_P(Store, AFullDiskIsForgottenOnceThereIsRoom) {
+  run(R"(
+    mkdir graph
+    for inodes in $(seq 10 2 24); do
+      mount -t tmpfs -o nr_inodes=$inodes tmpfs graph
+      if pull app 2> /dev/null; then exit 1; fi
+      mount -o remount,nr_inodes=1000 graph
+      pull app
+      umount -R graph; rm -r run/store
+    done)");
+}
+
 // Empty steps have entries in a schema 1 manifest and none in the others, so a conversion moves the layers.
 TEST_P(Store, KeepsTheLayersWhenTheManifestIsConverted) {
   ferrik.Output({"copy", "tarball:one.tgz:two.tgz", "dir:steps"});

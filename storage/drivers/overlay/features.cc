@@ -1,5 +1,6 @@
 #include "storage/drivers/overlay/features.h"
 
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -17,6 +18,14 @@ namespace storage::drivers::overlay {
 namespace {
 
 std::string_view notUnless(bool yes) { return yes ? "" : "not "; }
+
+// A probe that lacks room fails in many ways (the kernel then mounts read-only, for one), and none of them
+// says anything about the kernel. Such a failure is not remembered.
+bool hasRoomToProbe(const std::string& home) {
+  struct statvfs room;
+  if (statvfs(home.c_str(), &room) != 0) return true;
+  return (room.f_files == 0 || room.f_ffree >= 32) && (room.f_blocks == 0 || room.f_bavail >= 32);
+}
 
 }  // namespace
 
@@ -69,9 +78,11 @@ Result<bool> Features::checkAndRecordOverlaySupport(std::string_view backing_fs)
     TRY(cachedFeatureRecord("overlay", true), "recording overlay support status");
     return true;
   }
+  const bool had_room = hasRoomToProbe(home_);
   rmdir(path::Join(home_, "l").c_str());
   rmdir(home_.c_str());
   if (tested.error().Errno() == ENOSPC) return tested.error();  // that may pass
+  if (!had_room) return MakeSystemError(ENOSPC, "trying overlay in", home_);
   const Error refusal = Errorf("kernel does not support overlay fs: {}", Wrap(tested.error()));
   TRY(cachedFeatureRecord("overlay", false, refusal.Message()), "recording overlay not being supported ({})",
       refusal);
@@ -109,6 +120,7 @@ bool Features::checkNativeDiff(const std::string& mount_options) const {
         "Not using native diff for overlay, this may cause degraded performance for building images: {}",
         tested.error());
     LogInfo("{}", text);
+    if (!hasRoomToProbe(home_)) return false;
   }
   const Status recorded = cachedFeatureRecord(feature, tested.has_value(), text);
   if (!recorded) LogWarning("Recording overlay native-diff support status: {}", recorded.error());
@@ -134,6 +146,7 @@ Result<bool> Features::checkAndRecordIDMappedSupport() const {
     return cached->supported;
   }
   const Status tested = supportsIdmappedLowerLayers(home_);
+  if (!tested && !hasRoomToProbe(home_)) return tested.error();
   TRY(cachedFeatureRecord("idmapped-lower-dir", tested.has_value()),
       "recording overlay idmapped mounts support status");
   if (!tested) return tested.error();
