@@ -116,6 +116,18 @@ Status setTimes(const Node& to, const struct stat& info) {
       "chtimes");
 }
 
+// The path may be longer than the kernel takes at once: a layer's longest name lies below the store's own.
+Status linkTo(std::string path, int directory, const std::string& name) {
+  Fd way;
+  const auto start = [&] { return way ? way.Get() : AT_FDCWD; };
+  while (path.size() >= PATH_MAX) {
+    const size_t slash = path.rfind('/', PATH_MAX - 1);
+    way = TRY(OpenAt(start(), path.substr(0, slash), O_PATH | O_DIRECTORY));
+    path.erase(0, slash + 1);
+  }
+  return check(linkat(start(), path.c_str(), directory, name.c_str(), 0), "link");
+}
+
 class TreeCopy {
  public:
   TreeCopy(std::string destination, bool copy_xattrs)
@@ -178,7 +190,7 @@ class TreeCopy {
     const std::lock_guard lock(mutex_);
     const auto [first, is_first] = linked_.try_emplace({info.st_dev, info.st_ino}, to.path + "/" + name);
     if (is_first) return create();
-    TRY(check(linkat(AT_FDCWD, first->second.c_str(), to.fd.Get(), name.c_str(), 0), "link"));
+    TRY(linkTo(first->second, to.fd.Get(), name));
     return Fd();
   }
 

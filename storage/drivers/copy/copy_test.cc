@@ -55,6 +55,28 @@ TEST(DirCopy, ThreadsShareHardLinks) {
   EXPECT_EQ(usage.InodeCount, 202);
 }
 
+TEST(DirCopy, LinksAtTheEndOfAVeryLongPath) {
+  const Scratch scratch;
+  scratch.Run(R"sh(mkdir from; cd from; name=$(printf %0250d 0)
+    for level in {1..40}; do mkdir $name; cd $name; done; : > a; ln a b)sh");
+  Must(DirCopy(scratch.Path("from"), scratch.Path("to"), true));
+  EXPECT_EQ(scratch.Run("find to -type f -printf '%n'"), "22");
+}
+
+TEST(CopyRegularToFile, SharesBlocksWhereTheFileSystemCan) {
+  ISOLATE(Isolation::kRoot);
+  const Scratch scratch;
+  scratch.Run(R"(PATH=$PATH:/usr/sbin
+    truncate -s 300M disk; mkfs.xfs -q disk; mkdir xfs; mount -o loop disk xfs; seq 100000 > xfs/from)");
+  FastPaths fast;
+  fast.Range = false;  // which would share them as well
+  const auto file = Must(CreateFile(scratch.Path("xfs/to")));
+  Must(CopyRegularToFile(scratch.Path("xfs/from"), file->Descriptor(), 588895, fast));
+  Must(file->Close());
+  EXPECT_THAT(scratch.Run("cmp xfs/from xfs/to; /usr/sbin/xfs_io -c 'fiemap -v' xfs/to; umount xfs"),
+              testing::HasSubstr(" 0x200"));  // the flag of a shared extent
+}
+
 TEST(CopyRegularToFile, EndsWithASourceThatHasShrunk) {
   const Scratch scratch;
   FastPaths fast;
