@@ -11,10 +11,13 @@ Status Backlog::run(Batch batch) {
   return {};
 }
 
-Status Backlog::awaitOldest() {
-  const Status status = under_way_.front().get();
+void Backlog::record(const Status& outcome) {
+  if (status_) status_ = outcome;
+}
+
+void Backlog::awaitOldest() {
+  record(under_way_.front().get());
   under_way_.pop_front();
-  return status;
 }
 
 Status Backlog::Add(size_t weight, UniqueFunction<Status()> job) {
@@ -24,17 +27,16 @@ Status Backlog::Add(size_t weight, UniqueFunction<Status()> job) {
   weight_ = 0;
   under_way_.push_back(
       Pool::Shared().Submit([batch = std::exchange(batch_, {})]() mutable { return run(std::move(batch)); }));
-  return under_way_.size() < kBatchesUnderWay ? Status() : awaitOldest();
+  if (under_way_.size() == kBatchesUnderWay) awaitOldest();
+  return status_;
 }
 
 Status Backlog::Settle() {
   weight_ = 0;
   const Status newest = run(std::exchange(batch_, {}));
-  Status first;
-  while (!under_way_.empty()) {
-    if (const Status status = awaitOldest(); first) first = status;
-  }
-  return first ? newest : first;
+  while (!under_way_.empty()) awaitOldest();
+  record(newest);
+  return status_;
 }
 
 }  // namespace storage::archive

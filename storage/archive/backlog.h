@@ -20,7 +20,8 @@ class Backlog {
   // the error of an earlier job.
   Status Add(size_t weight, UniqueFunction<Status()> job);
   bool Empty() const { return batch_.empty() && under_way_.empty(); }
-  // Returns when no job is left, with the first failure in their order.
+  // Returns when no job is left, with the first failure in their order. That failure stays: the jobs behind
+  // it were dropped, and a caller may pass over an error that it takes for its own.
   Status Settle();
 
   static constexpr size_t kBatchWeight = 512 << 10;
@@ -28,11 +29,13 @@ class Backlog {
  private:
   using Batch = std::vector<UniqueFunction<Status()>>;
   static Status run(Batch batch);
-  Status awaitOldest();
+  void record(const Status& outcome);
+  void awaitOldest();
 
   Batch batch_;
   size_t weight_ = 0;
   std::deque<std::future<Status>> under_way_;
+  Status status_;
 };
 
 }  // namespace storage::archive

@@ -1,4 +1,6 @@
 // Small files are created later and elsewhere; the tree must not show it.
+#include "storage/archive/backlog.h"
+
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -65,6 +67,14 @@ TEST(Backlog, AFailureOfAFileFailsTheArchive) {
     const Status unpacked = Unpack(stream, scratch.Path(), {.NoLchown = true});
     EXPECT_EQ(unpacked ? 0 : unpacked.error().Errno(), ENAMETOOLONG) << followers;
   }
+}
+
+// A marker passes over ENOENT, ENOTDIR and EEXIST, also where they were a file's.
+TEST(Backlog, AFailureThatWasPassedOverIsStillThereAtTheEnd) {
+  Backlog backlog;
+  ASSERT_TRUE(backlog.Add(1, []() -> Status { return MakeSystemError(EEXIST); }));
+  EXPECT_FALSE(backlog.Settle());
+  EXPECT_FALSE(backlog.Settle());
 }
 
 }  // namespace

@@ -197,8 +197,9 @@ Result<Fd> Extractor::openOrCreate(const std::string& name, bool replace_whiteou
 
 // Comes before anything is put in a place. Returns whether that is sure to be empty.
 Result<bool> Extractor::claim(const Place& place) {
+  // On some file systems "a" is the place of "A".
   const size_t hash =
-      std::hash<std::string>()(fmt::format("{}:{}/{}", place.device, place.inode, place.name));
+      std::hash<std::string>()(fmt::format("{}:{}/{}", place.device, place.inode, ToLower(place.name)));
   if (claimed_.insert(hash).second) return new_directories_.contains({place.device, place.inode});
   TRY(Settle());
   return false;
@@ -293,8 +294,8 @@ Status Extractor::putOff(const Place& place, const std::string& name, const tar:
   std::string bytes(static_cast<size_t>(header.Size), '\0');
   TRY(ReadFull(content, bytes));
   // A directory that stays open for the backlog weighs so much that there are never many.
-  size_t weight =
-      bytes.size() + 2 * name.size() + (parent_.fd.use_count() == 1 ? Backlog::kBatchWeight / 16 : 4096);
+  size_t weight = parent_.fd.use_count() == 1 ? Backlog::kBatchWeight / 16 : 4096;
+  weight += bytes.size() + name.size() + header.Name.size() + header.Linkname.size();
   for (const auto& [key, value] : header.PaxRecords) weight += key.size() + value.size() + 128;
   return backlog_.Add(
       weight, [=, this, directory = parent_.fd, entry = place.name, bytes = std::move(bytes)]() -> Status {
