@@ -29,11 +29,15 @@ std::pair<std::string_view, std::string_view> splitLast(std::string_view name) {
   return {name.substr(0, slash), name.substr(slash + 1)};
 }
 
-// Hard links need their targets, and whiteouts concern only what lower layers have.
+// Whiteouts concern only what lower layers have. Hard links need their targets, which may be earlier links.
 auto order(const Entry* entry) {
   const auto [directory, base] = splitLast(entry->name);
-  return std::tuple(entry->info.typeflag == tar::kHardLink, directory, base != kOpaque,
-                    !base.starts_with(kWhiteout));
+  const bool link = entry->info.typeflag == tar::kHardLink;
+  return std::tuple(link, link ? "" : directory, base != kOpaque, !base.starts_with(kWhiteout));
+}
+
+bool isDevice(const checkFileInfo& info) {
+  return info.typeflag == tar::kCharDevice || info.typeflag == tar::kBlockDevice;
 }
 
 checkFileInfo infoOf(const tar::Header& header) {
@@ -73,6 +77,8 @@ Tree::checkDirectory& Tree::enter(std::string_view path) {
   checkDirectory* current = &directories_.front();
   while (!path.empty()) {
     const CutResult step = Cut(path, "/");
+    const auto file = current->file.find(step.before);
+    if (file != current->file.end() && file->second.typeflag == tar::kSymlink) certain_ = false;
     current = &subdirectory(*current, step.before);
     if (current->described_in != layer_) current->described_in = 0;
     path = step.after;
@@ -141,7 +147,9 @@ Result<Tree> Tree::FromDirectory(const std::string& directory) {
     const auto here = std::make_shared<const Fd>(
         TRY(OpenAt(next.parent->Get(), next.name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW), "{}", next.path));
     for (const DirectoryEntry& entry : TRY(ReadDirectory(here->Get()), "{}", next.path)) {
-      const checkFileInfo info = TRY(inspect(here->Get(), entry.name, next.path));
+      Result<checkFileInfo> found = inspect(here->Get(), entry.name, next.path);
+      if (!found && IsNotExist(found.error())) continue;  // an overlay lists a whiteout that hides nothing
+      const checkFileInfo info = TRY(std::move(found));
       if (info.typeflag != tar::kDirectory) {
         next.into->file.emplace(entry.name, info);
         continue;
@@ -206,7 +214,7 @@ class Tree::Comparison {
     for (const auto& [name, expected] : pair.expected->file) {
       const auto actual = pair.actual->file.find(name);
       if (actual == pair.actual->file.end()) {
-        lines_.push_back("-" + pair.prefix + name);
+        if (!ignore_.missing_devices || !isDevice(expected)) lines_.push_back("-" + pair.prefix + name);
       } else if (const std::string changes = compareFileInfo(expected, actual->second); !changes.empty()) {
         lines_.push_back(fmt::format("{}{}({})", pair.prefix, name, changes));
         lines_.push_back("+" + lines_.back());

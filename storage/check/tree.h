@@ -38,6 +38,7 @@ struct Entry {
 
 struct Ignore {
   bool ownership = false, timestamps = false, permissions = false;
+  bool missing_devices = false;
 };
 
 class Tree {
@@ -47,6 +48,9 @@ class Tree {
 
   // Applies the entries of one layer, with their whiteouts, on top of those before.
   void headers(const std::vector<Entry>& layer);
+
+  // False once a layer has written through a symbolic link: where that ends up depends on the driver.
+  bool IsCertain() const { return certain_; }
 
   // The differences of `actual` from this tree, sorted by path: "-/gone", "+/new/", "/f(size:5￫7)". The
   // actual owners are the host's, which `mappings` turn into the container's.
@@ -73,6 +77,7 @@ class Tree {
   // The top comes first. A flat list owns them all, since trees are as deep as an image likes.
   std::deque<checkDirectory> directories_ = std::deque<checkDirectory>(1);
   int layer_ = 0;
+  bool certain_ = true;
 };
 
 }  // namespace storage::check

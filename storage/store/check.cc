@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "storage/check/tree.h"
 #include "storage/store/state.h"
+#include "storage/unshare/unshare.h"
 
 namespace storage {
 
@@ -18,9 +19,9 @@ namespace {
 
 using Faults = std::vector<Error>;
 
-// What the store was told to do otherwise than a stream says.
+// What the store was told to do otherwise than a stream says, or cannot do.
 check::Ignore excusedDifferences(const StoreOptions& options) {
-  check::Ignore ignore;
+  check::Ignore ignore{.missing_devices = unshare::IsRootless()};
   for (const std::string& option : options.GraphDriverOptions) {
     const std::string_view key = Cut(option, "=").before;
     ignore.ownership |= option.find("ignore_chown_errors=true") != option.npos;
@@ -119,6 +120,7 @@ class Inspection {
     TRY(locks_.Write(layers_.primary()));
     TRY(locks_.ReadAll(layers_.all));
     for (const auto& store : layers_.all) checkLayers(*store);
+    TRY(forgetEntriesOfContainers());
     checkMounts();
     checkParents();
     for (const auto& store : state_.imageStores) {
@@ -166,6 +168,13 @@ class Inspection {
     return faults;
   }
 
+  // Their layers are there to be changed, and may be mounted with other owners.
+  Status forgetEntriesOfContainers() {
+    const records::Guard guard = TRY(state_.containerStore->startReading());
+    for (const Container* container : state_.containerStore->View()) entries_.erase(container->LayerID);
+    return {};
+  }
+
   // Through the driver alone: these mounts are not counted.
   void checkMounts() {
     if (!options_.LayerMountable) return;
@@ -190,6 +199,10 @@ class Inspection {
     for (auto id = chain.rbegin(); id != chain.rend(); ++id) {
       if (!entries_.contains(*id)) return {};
       expected.headers(entries_.at(*id));
+    }
+    if (!expected.IsCertain()) {
+      LogDebug("not comparing the contents of {}: files were written through a symbolic link", name);
+      return {};
     }
     const Result<check::Tree> actual = check::Tree::FromDirectory(mount_point);
     if (!actual) return {fault("scanning contents of " + name, actual.error())};
