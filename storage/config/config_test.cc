@@ -1,6 +1,7 @@
 #include "storage/config/config.h"
 
 #include <gtest/gtest.h>
+#include <sys/personality.h>
 
 #include "base/text.h"
 #include "storage/config/file.h"
@@ -14,6 +15,7 @@ namespace {
 
 // The defaults are found once a process, so every case has its own.
 const bool registered = AddTestEntry("test-store-options", [](int, char**) {
+  if (std::getenv("OLD_KERNEL")) personality(UNAME26);  // it then calls itself 2.6
   const Result<StoreOptions> options = DefaultStoreOptions();
   if (options) {
     fmt::print("{} {} {}{} {}", options->RunRoot, options->GraphRoot, options->GraphDriverName,
@@ -145,6 +147,13 @@ const Case kCases[] = {
      "",
      {"XDG_DATA_HOME=/etc"},
      "@/run/vantor /etc/vantor/storage vfs[] []"},
+    {"on an old kernel",
+     false,
+     "",
+     "",
+     {"OLD_KERNEL=1", "XDG_DATA_HOME=/dev/shm"},
+     "@/run/vantor /dev/shm/vantor/storage vfs[] []"},
+    {"with a mount program", false, "", "", {"OLD_KERNEL=1", "PATH=@/bin"}, kOwnRoots + "overlay[] []"},
     {"a list to choose from", false, "driver_priority = ['vfs']", "", {}, kOwnRoots + "[vfs] []"},
     {"a user's own file",
      false,
@@ -168,6 +177,7 @@ TEST(StoreConfig, UserFilesAndEnvironment) {
   const std::string home = RealPath(scratch.Path()).value();
   scratch.Run(
       "mkdir -p etc/vantor .config/vantor run vantor used/1000/{aufs,vfs}-images; ln -s used link;"
+      "mkdir bin; ln -s /bin/true bin/tressfs;"
       "echo broken > vantor/storage.conf; ln -s $PWD/system.conf etc/vantor/storage.conf;"
       "mount -t overlay -o lowerdir=$PWD/etc:/etc overlay /etc");
   for (const Case& c : kCases) {

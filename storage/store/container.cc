@@ -188,8 +188,7 @@ class ContainerCreation {
     if (size <= state_.options.AutoNsMaxSize) return size;
     return Errorf(
         "the container needs a user namespace with size {} that is bigger than the maximum value allowed "
-        "with "
-        "userns=auto {}",
+        "with userns=auto {}",
         size, state_.options.AutoNsMaxSize);
   }
 

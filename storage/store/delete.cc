@@ -58,9 +58,12 @@ class UnusedLayers {
     for (const auto& [store, image] : going_) {
       for (const std::string& copy : image.MappedTopLayers) take(copy);
     }
+    // A driver may have made a copy as a layer upon its original, whatever the record names as its parent.
+    const auto stays = [this](const std::string& copy) {
+      return parents_.contains(copy) || children_[copy] > 0;
+    };
     for (const auto& [store, image] : going_) {
-      if (std::ranges::any_of(image.MappedTopLayers, [&](const auto& copy) { return children_[copy] > 0; }))
-        continue;
+      if (std::ranges::any_of(image.MappedTopLayers, stays)) continue;
       for (std::optional<std::string> next = image.TopLayer; next;) next = take(*next);
     }
     return std::move(list_);

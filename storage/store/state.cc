@@ -34,6 +34,19 @@ std::vector<std::string> withoutRepeats(const std::vector<std::string>& roots, s
   return fresh;
 }
 
+// An additional store that lacks its lock file, where none can be made, is passed over.
+template <class RecordStore>
+Status addUnlessUnlockable(std::vector<std::shared_ptr<RecordStore>>& stores, const std::string& directory,
+                           Result<std::shared_ptr<RecordStore>> opened) {
+  if (!opened && opened.error().Errno() == EROFS) {
+    LogDebug("Ignoring creation of lockfiles on read-only file systems {}, {}", Quote(directory),
+             opened.error());
+    return {};
+  }
+  stores.push_back(TRY(std::move(opened)));
+  return {};
+}
+
 }  // namespace
 
 // ---- Locks ----
@@ -98,15 +111,9 @@ Status StoreState::openImageStores() {
     if (root == primary || root == options.GraphRoot) {
       rwImageStores.push_back(TRY(images::newImageStore(images)));
       imageStores.push_back(rwImageStores.back());
-      continue;
+    } else {
+      TRY(addUnlessUnlockable(imageStores, images, images::newROImageStore(images)));
     }
-    auto store = images::newROImageStore(images);
-    if (!store && store.error().Errno() == EROFS) {
-      LogDebug("Ignoring creation of lockfiles on read-only file systems {}, {}", Quote(images),
-               store.error());
-      continue;
-    }
-    imageStores.push_back(TRY(std::move(store)));
   }
   return {};
 }
@@ -164,8 +171,8 @@ Result<LayerStoreList> StoreState::getROLayerStores() {
   for (const std::string& root :
        withoutRepeats(graphDriver_->AdditionalImageStores(),
                       {resolved(options.GraphRoot), resolved(options.ImageStore)})) {
-    stores.push_back(TRY(layers::newROLayerStore(directory(options.RunRoot, "layers"),
-                                                 directory(root, "layers"), graphDriver_)));
+    const std::string running = directory(options.RunRoot, "layers"), layers = directory(root, "layers");
+    TRY(addUnlessUnlockable(stores, layers, layers::newROLayerStore(running, layers, graphDriver_)));
   }
   roLayerStores_ = stores;
   return stores;

@@ -206,6 +206,34 @@ TEST_F(StoreOnVfs, AnAdditionalStoreIsOnlyRead) {
   EXPECT_EQ(Must(store->DeleteImage("upper", true)), Names{"own"});
 }
 
+TEST_F(StoreOnVfs, AReadOnlyFileSystemWithoutLockFilesIsPassedOver) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore source;
+  source.Put("base", "", Archive({{"a"}}));
+  Must(source->CreateImage("image", {}, "base", ""));
+  source.scratch.Run("mkdir empty full; mount -t tmpfs -o ro none empty; mount --bind -o ro graph full");
+  const ScratchStore store(
+      {.GraphDriverName = "vfs",
+       .GraphDriverOptions = {fmt::format("vfs.imagestore={0}empty,{0}full", source.scratch.Path())}});
+  store.Put("own", "base", Archive({{"b"}}));
+  EXPECT_EQ(idsOf(store->Layers()) + " " + idsOf(store->Images()), "own base image");
+  source.scratch.Run("umount empty full");
+}
+
+TEST_F(StoreOnVfs, ATransientStoreForgetsItsContainersWithItsRunRoot) {
+  const ScratchStore before({.GraphDriverName = "vfs", .TransientStore = true});
+  before.Put("base", "", Archive({{"a"}}));
+  Must(before->CreateImage("image", {}, "base", ""));
+  const Container container =
+      Must(before->CreateContainer("", {}, "image", "own", "", {.BigData = {{"k", "1"}}}));
+
+  const ScratchStore after(
+      {.GraphRoot = before->GraphRoot(), .GraphDriverName = "vfs", .TransientStore = true});
+  EXPECT_EQ(idsOf(after->Layers()) + " " + idsOf(after->Images()) + idsOf(after->Containers()), "base image");
+  Must(after->GarbageCollect());
+  EXPECT_EQ(before.scratch.Run("ls graph/vfs/dir; find graph -name " + container.ID), "base\n");
+}
+
 // ---- Deletion ----
 
 TEST_F(StoreOnVfs, WhatTheDeletionOfAnImageRemoves) {
@@ -226,7 +254,7 @@ TEST_F(StoreOnVfs, WhatTheDeletionOfAnImageRemoves) {
       {"an image in both", "a: b:a", "x:b !x:b", "b a"},
       {"mapped copies", "a: b:a m:a n:a", "x:b+m+n", "m n b a"},
       {"a copy with a child", "a: b:a m:a n:a c:m", "x:b+m+n", "n"},
-      {"a copy that is another's top", "a: b:a m:a", "x:b+m !y:m", "b"},
+      {"a copy that is another's top", "a: b:a m:a", "x:b+m !y:m", ""},
       {"a container's layer", "", "x:box", "", "box"},
       {"a circle", "a: b:a", "x:b", "", "", "b"},
   };
