@@ -60,6 +60,7 @@ struct ApplyDiffOpts {
   std::string MountLabel;
   bool IgnoreChownErrors = false;
   std::optional<uint32_t> ForceMask;
+  bool Shifted = false;  // as in DiffSides
 };
 
 // A layer as it is compared with another.
@@ -69,6 +70,7 @@ struct DiffSides {
   std::string Parent;  // empty: all of the layer's files are new
   idtools::IDMappings ParentMappings;
   std::string MountLabel;
+  bool Shifted = false;  // the layer is not stored with its Mappings, but mounted with them
 };
 
 using StatusRows = std::vector<std::pair<std::string, std::string>>;

@@ -75,14 +75,24 @@ class DiffStream : public Reader {
   Status released_;
 };
 
+// The mount in which a layer's files have the host's IDs of its mappings.
+MountOpts mountOf(const auto& layer) {
+  if (!layer.Shifted) return {.MountLabel = layer.MountLabel};
+  return {.MountLabel = layer.MountLabel, .UidMaps = layer.Mappings.UIDs(), .GidMaps = layer.Mappings.GIDs()};
+}
+
 // Some layers can be mounted in no other way.
-MountOpts readOnly(const std::string& label) { return {.MountLabel = label, .Options = {"ro"}}; }
+MountOpts readOnly(MountOpts options) {
+  options.Options = {"ro"};
+  return options;
+}
 
 Result<std::vector<archive::Change>> compareWithParent(ProtoDriver& driver, const MountedLayer& layer,
                                                        const DiffSides& sides) {
   if (sides.Parent.empty())
     return archive::ChangesDirs(layer.Path(), sides.Mappings, "", sides.ParentMappings);
-  MountedLayer parent = TRY(MountedLayer::Get(driver, sides.Parent, readOnly(sides.MountLabel)));
+  MountedLayer parent =
+      TRY(MountedLayer::Get(driver, sides.Parent, readOnly({.MountLabel = sides.MountLabel})));
   auto changes = TRY(archive::ChangesDirs(layer.Path(), sides.Mappings, parent.Path(), sides.ParentMappings));
   TRY(parent.Release());
   return changes;
@@ -92,7 +102,7 @@ Result<std::vector<archive::Change>> compareWithParent(ProtoDriver& driver, cons
 
 Result<std::unique_ptr<Reader>> NaiveDiffDriver::Diff(const DiffSides& sides) {
   const auto next_second = std::chrono::floor<std::chrono::seconds>(Clock::now()) + std::chrono::seconds(1);
-  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, readOnly(sides.MountLabel)));
+  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, readOnly(mountOf(sides))));
   const idtools::IDMapList &uids = sides.Mappings.UIDs(), &gids = sides.Mappings.GIDs();
   if (sides.Parent.empty()) {
     auto whole =
@@ -105,14 +115,14 @@ Result<std::unique_ptr<Reader>> NaiveDiffDriver::Diff(const DiffSides& sides) {
 }
 
 Result<std::vector<archive::Change>> NaiveDiffDriver::Changes(const DiffSides& sides) {
-  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, readOnly(sides.MountLabel)));
+  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, readOnly(mountOf(sides))));
   auto changes = TRY(compareWithParent(*this, layer, sides));
   TRY(layer.Release());
   return changes;
 }
 
 Result<int64_t> NaiveDiffDriver::DiffSize(const DiffSides& sides) {
-  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, readOnly(sides.MountLabel)));
+  MountedLayer layer = TRY(MountedLayer::Get(*this, sides.ID, readOnly(mountOf(sides))));
   const int64_t size = archive::ChangesSize(layer.Path(), TRY(compareWithParent(*this, layer, sides)));
   TRY(layer.Release());
   return size;
@@ -120,7 +130,7 @@ Result<int64_t> NaiveDiffDriver::DiffSize(const DiffSides& sides) {
 
 Result<int64_t> NaiveDiffDriver::ApplyDiff(const std::string& id, const std::string&,
                                            const ApplyDiffOpts& options) {
-  MountedLayer layer = TRY(MountedLayer::Get(*this, id, {.MountLabel = options.MountLabel}));
+  MountedLayer layer = TRY(MountedLayer::Get(*this, id, mountOf(options)));
   archive::TarOptions tar_options = chrootarchive::DefaultOptions();
   tar_options.UIDMaps = options.Mappings.UIDs();
   tar_options.GIDMaps = options.Mappings.GIDs();

@@ -86,12 +86,13 @@ void LayerStore::setDigests(Layer& layer, const digest::Digest& compressed,
 
 // ---- From a stream ----
 
-Result<int64_t> LayerStore::ApplyDiff(const std::string& to, Reader& diff) {
+Result<int64_t> LayerStore::ApplyDiff(const std::string& to, Reader& diff, const idtools::IDMappings& shift) {
   TRY(requireWritable("modify {} contents"));
-  return applyDiffWithOptions(*TRY(find(to)), {}, diff);
+  return applyDiffWithOptions(*TRY(find(to)), {}, diff, shift);
 }
 
-Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOptions& options, Reader& diff) {
+Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOptions& options, Reader& diff,
+                                                 const idtools::IDMappings& shift) {
   std::string head(10, '\0');
   head.resize(TRY(ReadUpTo(diff, head)));
   const archive::Compression compression = archive::DetectCompression(head);
@@ -112,9 +113,12 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   };
   const auto recorded = tarsplit::Record(std::move(decompressed), *tar_split_gzip, see);
 
-  const int64_t size = TRY(driver_->ApplyDiff(
-      layer.ID, layer.Parent,
-      {.Diff = recorded.get(), .Mappings = MappingsOf(layer), .MountLabel = layer.MountLabel}));
+  const bool shifted = isShifted(layer, shift);
+  const drivers::ApplyDiffOpts applied{.Diff = recorded.get(),
+                                       .Mappings = shifted ? shift : MappingsOf(layer),
+                                       .MountLabel = layer.MountLabel,
+                                       .Shifted = shifted};
+  const int64_t size = TRY(driver_->ApplyDiff(layer.ID, layer.Parent, applied));
   // The driver may stop at the archive's end; digests, sizes and tar-split cover what follows it.
   TRY(Drain(*recorded));
   TRY(Drain(*arriving));

@@ -71,13 +71,15 @@ class simpleGetCloser : public drivers::FileGetCloser {
 }  // namespace
 
 // A parent that is not known stands for the layer's own.
-Result<drivers::DiffSides> LayerStore::findParentAndLayer(const std::string& from,
-                                                          const std::string& to) const {
+Result<drivers::DiffSides> LayerStore::findParentAndLayer(const std::string& from, const std::string& to,
+                                                          const idtools::IDMappings& shift) const {
   const Layer& layer = *TRY(find(to));
+  const bool shifted = isShifted(layer, shift);
   drivers::DiffSides sides{.ID = layer.ID,
-                           .Mappings = MappingsOf(layer),
+                           .Mappings = shifted ? shift : MappingsOf(layer),
                            .Parent = from.empty() ? layer.Parent : from,
-                           .MountLabel = layer.MountLabel};
+                           .MountLabel = layer.MountLabel,
+                           .Shifted = shifted};
   if (sides.Parent.empty()) return sides;
   const Layer* parent = lookup(sides.Parent);
   if (!parent) parent = lookup(layer.Parent);
@@ -88,17 +90,19 @@ Result<drivers::DiffSides> LayerStore::findParentAndLayer(const std::string& fro
   return sides;
 }
 
-Result<std::vector<archive::Change>> LayerStore::Changes(const std::string& from,
-                                                         const std::string& to) const {
-  return driver_->Changes(TRY(findParentAndLayer(from, to)));
+Result<std::vector<archive::Change>> LayerStore::Changes(const std::string& from, const std::string& to,
+                                                         const idtools::IDMappings& shift) const {
+  return driver_->Changes(TRY(findParentAndLayer(from, to, shift)));
 }
 
-Result<int64_t> LayerStore::DiffSize(const std::string& from, const std::string& to) const {
-  return driver_->DiffSize(TRY(findParentAndLayer(from, to)));
+Result<int64_t> LayerStore::DiffSize(const std::string& from, const std::string& to,
+                                     const idtools::IDMappings& shift) const {
+  return driver_->DiffSize(TRY(findParentAndLayer(from, to, shift)));
 }
 
-Result<Stream> LayerStore::Diff(const std::string& from, const std::string& to, const DiffOptions& options) {
-  const drivers::DiffSides sides = TRY(findParentAndLayer(from, to));
+Result<Stream> LayerStore::Diff(const std::string& from, const std::string& to, const DiffOptions& options,
+                                const idtools::IDMappings& shift) {
+  const drivers::DiffSides sides = TRY(findParentAndLayer(from, to, shift));
   const Layer& layer = *byid(sides.ID);
   const archive::Compression compression = options.Compression.value_or(layer.CompressionType);
   if (sides.Parent != layer.Parent) return compress(TRY(driver_->Diff(sides)), compression);

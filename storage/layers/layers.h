@@ -69,13 +69,17 @@ class LayerStore final : public records::RecordStore<Layer> {
   Result<std::unique_ptr<Reader>> BigData(const std::string& id, const std::string& key) const;
   Result<records::NameList> BigDataNames(const std::string& id) const;
 
-  Result<std::vector<archive::Change>> Changes(const std::string& from, const std::string& to) const;
-  Result<int64_t> DiffSize(const std::string& from, const std::string& to) const;
+  // `shift`, here and in ApplyDiff, holds the maps that `to` is mounted with. They count for a layer that has
+  // none of its own: what was written through such a mount has the host's owners, and a stream must not.
+  Result<std::vector<archive::Change>> Changes(const std::string& from, const std::string& to,
+                                               const idtools::IDMappings& shift = {}) const;
+  Result<int64_t> DiffSize(const std::string& from, const std::string& to,
+                           const idtools::IDMappings& shift = {}) const;
   // Against its parent, the very stream that the layer was made of; it fails where a file has changed since.
   // Keep the start until the stream is destroyed. A driver that is no DiffGetterDriver has the layer mounted
   // meanwhile, which takes startWriting.
   Result<std::unique_ptr<Reader>> Diff(const std::string& from, const std::string& to,
-                                       const DiffOptions& options);
+                                       const DiffOptions& options, const idtools::IDMappings& shift = {});
 
   Result<int64_t> Mounted(const std::string& id) const;
   // The host's owners of the directories above the mount point that the layer's maps do not cover.
@@ -89,7 +93,7 @@ class LayerStore final : public records::RecordStore<Layer> {
   Result<Layer> PutAdditionalLayer(const std::string& id, const Layer* parent, const records::NameList& names,
                                    drivers::AdditionalLayer& additional);
   // Reads the stream to its end, and returns the size that the driver reports.
-  Result<int64_t> ApplyDiff(const std::string& to, Reader& diff);
+  Result<int64_t> ApplyDiff(const std::string& to, Reader& diff, const idtools::IDMappings& shift = {});
   Status SetBigData(const std::string& id, const std::string& key, Reader& data);
 
   // A read-only store refuses, also for "ro".
@@ -142,14 +146,16 @@ class LayerStore final : public records::RecordStore<Layer> {
   Status checkUnused(const std::string& id, const records::NameList& names) const;
 
   // apply.cc
-  Result<int64_t> applyDiffWithOptions(Layer& layer, const LayerOptions& options, Reader& diff);
+  Result<int64_t> applyDiffWithOptions(Layer& layer, const LayerOptions& options, Reader& diff,
+                                       const idtools::IDMappings& shift = {});
   Result<std::unique_ptr<AtomicFileWriter>> newTarSplit(const std::string& id) const;
   void setDigests(Layer& layer, const digest::Digest& compressed, const digest::Digest& uncompressed,
                   const digest::Digest& toc);
   Result<drivers::DriverWithDiffer*> differDriver() const;
 
   // diff.cc
-  Result<drivers::DiffSides> findParentAndLayer(const std::string& from, const std::string& to) const;
+  Result<drivers::DiffSides> findParentAndLayer(const std::string& from, const std::string& to,
+                                                const idtools::IDMappings& shift) const;
   Result<std::unique_ptr<Reader>> plainDiff(const drivers::DiffSides& sides);
   Result<std::unique_ptr<drivers::FileGetCloser>> newFileGetter(const std::string& id);
 
@@ -183,5 +189,8 @@ Result<std::shared_ptr<LayerStore>> newROLayerStore(const std::string& rundir, c
 Result<Layer> ReadLayerInfo(drivers::AdditionalLayer& additional);
 
 inline idtools::IDMappings MappingsOf(const Layer& layer) { return {layer.UIDMap, layer.GIDMap}; }
+inline bool isShifted(const Layer& layer, const idtools::IDMappings& shift) {
+  return MappingsOf(layer).Empty() && !shift.Empty();
+}
 
 }  // namespace storage::layers

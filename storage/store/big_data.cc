@@ -169,10 +169,13 @@ Result<int64_t> Store::ContainerSize(const std::string& id) {
   const std::string run_data = TRY(ContainerRunDirectory(id));
   TRY(locks.Write(*state_->containerStore));
 
-  const std::string layer = TRY(state_->containerStore->Get(id)).LayerID;
+  const storage::Container container = TRY(state_->containerStore->Get(id));
+  const std::string& layer = container.LayerID;
   const layers::LayerStore* store = TRY(locks.Holder(layers.all, layer));
   if (!store) return layerNotKnown(layer);
-  int64_t total = TRY(store->DiffSize("", layer), "determining size of layer with ID {}", Quote(layer));
+  const idtools::IDMappings shift(container.UIDMap, container.GIDMap);
+  int64_t total =
+      TRY(store->DiffSize("", layer, shift), "determining size of layer with ID {}", Quote(layer));
   total += TRY(sizeOfItems(*state_->containerStore, "container", id));
   total += TRY(directory::Usage(data)).Size;
   return total + TRY(directory::Usage(run_data)).Size;

@@ -29,6 +29,16 @@ Result<layers::LayerStore*> writeToLayer(StoreState& state, Locks& locks, const 
   return layers;
 }
 
+// The maps of the container whose layer this is, if any. The layer's store is held.
+Result<idtools::IDMappings> shiftOf(StoreState& state, const layers::LayerStore& layers,
+                                    const std::string& layer) {
+  const std::string id = TRY(layers.Get(layer)).ID;
+  const records::Guard guard = TRY(state.containerStore->startReading());
+  const Result<Container> container = state.containerStore->Get(id);
+  if (!container || container->LayerID != id) return idtools::IDMappings();
+  return idtools::IDMappings(container->UIDMap, container->GIDMap);
+}
+
 Result<std::string> mountLayer(StoreState& state, const std::string& id, drivers::MountOpts options) {
   const lockfile::Held graph_lock = TRY(state.startUsingGraphDriver());
   const LayerStores layers = TRY(state.allLayerStores(graph_lock));
@@ -59,14 +69,15 @@ bool isVolatile(const Container& container) {
 
 Result<int64_t> Store::ApplyDiff(const std::string& to, Reader& diff) {
   Locks locks;
-  return TRY(writeToLayer(*state_, locks, to))->ApplyDiff(to, diff);
+  layers::LayerStore* layers = TRY(writeToLayer(*state_, locks, to));
+  return layers->ApplyDiff(to, diff, TRY(shiftOf(*state_, *layers, to)));
 }
 
 Result<std::vector<archive::Change>> Store::Changes(const std::string& from, const std::string& to) {
   const lockfile::Held graph_lock = TRY(state_->startUsingGraphDriver());
   const LayerStores layers = TRY(state_->allLayerStores(graph_lock));
   const Serving serving = TRY(startServing(layers, to));
-  return serving.store->Changes(from, to);
+  return serving.store->Changes(from, to, TRY(shiftOf(*state_, *serving.store, to)));
 }
 
 Result<std::unique_ptr<Reader>> Store::Diff(const std::string& from, const std::string& to,
@@ -74,7 +85,8 @@ Result<std::unique_ptr<Reader>> Store::Diff(const std::string& from, const std::
   const lockfile::Held graph_lock = TRY(state_->startUsingGraphDriver());
   const LayerStores layers = TRY(state_->allLayerStores(graph_lock));
   Serving serving = TRY(startServing(layers, to));
-  std::unique_ptr<Reader> stream = TRY(serving.store->Diff(from, to, options));
+  const idtools::IDMappings shift = TRY(shiftOf(*state_, *serving.store, to));
+  std::unique_ptr<Reader> stream = TRY(serving.store->Diff(from, to, options, shift));
   return WithOwner(std::move(stream), std::make_shared<Serving>(std::move(serving)));
 }
 
@@ -82,7 +94,8 @@ Result<int64_t> Store::DiffSize(const std::string& from, const std::string& to) 
   const LayerStores layers = TRY(state_->allLayerStores());
   Locks locks;
   const layers::LayerStore* store = TRY(locks.Holder(layers.all, to));
-  return store ? store->DiffSize(from, to) : ErrLayerNotKnown;
+  if (!store) return ErrLayerNotKnown;
+  return store->DiffSize(from, to, TRY(shiftOf(*state_, *store, to)));
 }
 
 // ---- Mounts ----

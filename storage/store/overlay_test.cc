@@ -134,7 +134,9 @@ TEST(StoreOnOverlay, TheLifeOfAContainer) {
 
   const std::string root = Must(store->Mount("box", ""));
   EXPECT_THAT(mountsBelow(store.scratch), HasSubstr(root));
-  EXPECT_EQ(store.scratch.Run("cd " + root + "; stat -c %u file; echo written > new"), "100000\n");
+  EXPECT_EQ(
+      store.scratch.Run("cd " + root + "; stat -c %u file; echo written > new; chown 100000:100000 new"),
+      "100000\n");
   const std::vector<archive::Change> changes = Must(store->Changes("", "own"));
   ASSERT_EQ(changes.size(), 1u);
   EXPECT_EQ(changes[0].Path, "/new");
@@ -157,6 +159,81 @@ TEST(StoreOnOverlay, TheLifeOfAContainer) {
   }
   Must(store->Shutdown(false));
   EXPECT_EQ(mountsBelow(store.scratch), "");
+}
+
+TEST(StoreOnOverlay, StreamsHaveTheOwnersThatAContainerSees) {
+  ISOLATE(Isolation::kRoot);
+  struct Case {
+    const char* what;
+    StoreOptions store;
+    idtools::IDMapList map = {{0, 5000, 100}};
+  };
+  const Case cases[] = {
+      {"stored with the maps", {.GraphDriverName = "vfs"}},
+      {"on a mapped copy", {.GraphDriverName = "overlay"}, {{0, 5000, 50}, {50, 6000, 50}}},
+      {"shifted by the kernel", {.GraphDriverName = "overlay"}},
+      {"and compared through mounts",
+       {.GraphDriverName = "overlay", .GraphDriverOptions = {"overlay.mountopt=metacopy=on"}}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    const ScratchStore store(c.store);
+    fill(store);
+    ContainerOptions options;
+    options.UIDMap = options.GIDMap = c.map;
+    Must(store->CreateContainer("box", {}, "one", "written", "", options));
+    Must(store->CreateContainer("twin", {}, "one", "applied", "", options));
+    const auto inside = [&](const char* container, const std::string& script) {
+      return store.scratch.Run("cd " + Must(store->Mount(container, "")) + "; " + script);
+    };
+
+    inside("box", "echo 123 > new; chown 5005:5006 new; chmod 700 etc");
+    EXPECT_EQ(Must(store->Changes("", "written")).size(), 2u);
+    EXPECT_EQ(Must(store->ContainerSize("box")), 4);
+    Must(store->Unmount("box", true));
+    const std::string tar = store.Export("written");
+    EXPECT_EQ(store.scratch.Run("tar -tv --numeric-owner | awk '{print $2, $6}'", tar),
+              "0/0 etc/\n5/6 new\n");
+
+    StringReader stream(tar);
+    Must(store->ApplyDiff("applied", stream));
+    EXPECT_EQ(inside("twin", "stat -c %u:%g etc new file"), "5000:5000\n5005:5006\n5000:5000\n");
+    EXPECT_EQ(messages(Must(store->Check({.LayerContents = true}))), "");
+  }
+}
+
+// Repair would delete them.
+TEST(StoreOnOverlay, CheckFindsNothingInOddButSoundLayers) {
+  ISOLATE(Isolation::kRoot);
+  using Members = std::vector<archive::Member>;
+  struct Case {
+    const char* what;
+    Members lower, upper;
+  };
+  const Case cases[] = {
+      {"through a link", {{"usr/"}, {"lib -> usr"}, {"lib/f"}}, {{"g"}}},
+      {"through a lower layer's link", {{"usr/"}, {"lib -> usr"}}, {{"lib/f"}}},
+      {"a hard link to a hard link", {{"z/a", "x"}, {"z/b => z/a"}, {"c => z/b"}}, {{"g"}}},
+      {"whiteouts of nothing", {{"d/"}, {"d/.wh.x"}}, {{"e/.wh.none"}}},
+      {"a whiteout behind its replacement", {{"d/"}, {"d/f"}}, {{"d/"}, {"d/g"}, {".wh.d"}}},
+  };
+  for (const char* driver : {"vfs", "overlay"}) {
+    for (const Case& c : cases) {
+      const ScratchStore store({.GraphDriverName = driver});
+      store.Put("lower", "", Archive(c.lower));
+      store.Put("upper", "lower", Archive(c.upper));
+      EXPECT_EQ(messages(Must(store->Check({.LayerContents = true}))), "") << driver << ": " << c.what;
+    }
+  }
+}
+
+TEST(StoreOnOverlay, CheckMissesNoDeviceThatAUserCouldNotMake) {
+  ISOLATE(Isolation::kUserNamespace);
+  const ScratchStore store({.GraphDriverName = "overlay"});
+  store.Put("base", "", Archive({{"disk", "", 0600, 0, tar::kBlockDevice}, {"pipe|"}}));
+  store.scratch.Run("rm graph/overlay/base/diff/pipe");
+  EXPECT_EQ(messages(Must(store->Check({.LayerContents = true}))),
+            "layer base: -/pipe, layer content modified\n");
 }
 
 TEST(StoreOnOverlay, KeepsItsHomeUnderEitherName) {

@@ -38,7 +38,10 @@ Result<int64_t> Driver::ApplyDiff(const std::string& id, const std::string& pare
   }
   const std::string diff = TRY(getDiffPath(layout_.ownDir(id)));
   LogDebug("Applying tar in {}", diff);
-  TRY(chrootarchive::UntarUncompressed(*options.Diff, diff, tarOptions(options.Mappings)));
+  // A mount program shifts the owners of the upper directory too; the kernel only those of the lower ones.
+  const bool as_given = options.Shifted && !options_.mountProgram.empty();
+  const archive::TarOptions tar = tarOptions(as_given ? idtools::IDMappings() : options.Mappings);
+  TRY(chrootarchive::UntarUncompressed(*options.Diff, diff, tar));
   return TRY(directory::Usage(diff)).Size;
 }
 
