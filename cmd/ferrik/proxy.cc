@@ -12,6 +12,7 @@
 
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "base/file.h"
 #include "base/json.h"
@@ -97,6 +98,9 @@ struct openImage {
   std::shared_ptr<sharedSource> src;
   std::shared_ptr<view::UnparsedInstance> approved;  // what the policy saw: nothing is read again
   std::unique_ptr<Image> cachedimg;                  // for one platform; made when it is first needed
+  // Layers that the source has put in the place of the manifest's and cannot measure before it reads them.
+  // Their size is -1 also for GetBlob: a client has no other to give.
+  std::set<digest::Digest> unmeasured;
 };
 
 struct activePipe {
@@ -307,11 +311,13 @@ Result<answer> proxyHandler::GetConfig(const Arguments& args) {
 Result<answer> proxyHandler::GetLayerInfo(const Arguments& args) {
   TRY(initialized());
   if (args.size() != 1) return Errorf("found {} args, expecting (imgid)", args.size());
-  Image* image = TRY(cacheTargetManifest(*TRY(parseImageFromID(args[0]))));
+  openImage* opened = TRY(parseImageFromID(args[0]));
+  Image* image = TRY(cacheTargetManifest(*opened));
   std::vector<convertedLayerInfo> layers;
   const auto substituted = TRY(image->LayerInfosForCopy(run_.Get()));
   for (const BlobInfo& layer : substituted ? *substituted : image->LayerInfos()) {
     layers.push_back({layer.Digest, layer.Size, layer.MediaType});
+    if (substituted && layer.Size == -1) opened->unmeasured.insert(layer.Digest);
   }
   return valueOf(layers);
 }
@@ -345,10 +351,11 @@ Result<answer> proxyHandler::GetBlob(const Arguments& args) {
   const openImage* image = TRY(parseImageFromID(args[0]));
   const auto* text = args[1].As<std::string>();
   if (!text) return Errorf("expecting string blobid");
-  const uint64_t size = TRY(parseUint64(args[2]));
+  uint64_t size = TRY(parseUint64(args[2]));
   const digest::Digest digest = TRY(digest::Parse(*text));
   const BlobInfo info{.Digest = digest, .Size = static_cast<int64_t>(size)};
   BlobStream blob = TRY((*image->src)->GetBlob(run_.Get(), info, *cache_));
+  if (info.Size == -1 && image->unmeasured.contains(digest)) size = static_cast<uint64_t>(blob.Size);
   auto stream = WithOwner(std::move(blob.Stream), image->src);
   return startPipe(
       valueOf(blob.Size),

@@ -142,6 +142,32 @@ TEST(Proxy, ServesAnImage) {
   EXPECT_TRUE(proxy.Wait());
 }
 
+// The second layer is made to look as if it had been pulled in part: the store then vouches for no size.
+TEST(Proxy, ServesTheLayersOfAStoredImageAsItListsThem) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const Ferrik ferrik;
+  const std::string store = fmt::format("vantor-storage:[vfs@{0}/graph+{0}/run]", ferrik.home.Path());
+  ferrik.home.Run("for l in one two; do echo $l > $l; tar -cf $l.tar $l; gzip -k $l.tar; done");
+  ferrik.Output({"copy", "tarball:one.tar.gz:two.tar.gz", store + "app"});
+  ferrik.home.Run(R"(cd graph/vfs-layers
+      jq '.[1] |= (."toc-digest" = ."compressed-diff-digest" | del(."diff-digest"))' layers.json > new
+      mv new layers.json)");
+
+  Proxy proxy(ferrik);
+  proxy.Call("Initialize");
+  EXPECT_EQ(proxy.Call("OpenImageOptional", Quote(store + "other")).Shown(), "0");
+  EXPECT_EQ(proxy.Call("OpenImage", Quote(store + "app")).Shown(), "1");
+  const std::string listed = proxy.Call("GetLayerInfo", "1").Shown();
+  for (const auto& [file, size] : {std::pair("one.tar", 10240), {"two.tar", -1}}) {
+    const std::string tar = ferrik.home.Read(file);
+    const digest::Digest layer = digest::FromBytes(tar);
+    EXPECT_THAT(listed, HasSubstr(fmt::format(R"("digest":"{}","size":{},)", layer, size)));
+    const auto blob = proxy.Fetch("GetBlob", fmt::format(R"(1,"{}",{})", layer, size));
+    EXPECT_EQ(blob.error, "");
+    EXPECT_TRUE(blob.content == tar) << file;
+  }
+}
+
 // What the policy has approved is what is served, whatever becomes of the files meanwhile.
 TEST(Proxy, ServesWhatThePolicyApproved) {
   const Ferrik ferrik;
