@@ -30,15 +30,20 @@ struct SetUpFailure {
   std::string Message() const { return text; }
 };
 
-// Takes a blob, compressed or not, and has its plain bytes in `hasher` once it is closed.
+// Takes a blob, compressed or not, and has its plain bytes in `hasher` once it is closed. The context is
+// checked on the plain side: what the buffers hold of a blob can take minutes to decompress.
 std::unique_ptr<Writer> plainHasher(const Context& ctx, digest::Hasher& hasher) {
-  return Consume(ctx, [&hasher](const Context&, Reader& blob) -> Status {
+  return Consume(ctx, [&hasher](const Context& ctx, Reader& blob) -> Status {
     auto plain = storage::archive::DecompressStream(blob);
-    if (!plain)
-      return Error::Of(SetUpFailure{"setting up to decompress blob: " + plain.error().Message()},
-                       {plain.error()});
-    TRY(Drain(*SeeBeside(std::move(*plain),
-                         [&hasher](std::string_view data) { return hasher.Update(data), Status(); })));
+    if (!plain) {
+      const Error& cause = plain.error();
+      return Error::Of(SetUpFailure{"setting up to decompress blob: " + cause.Message()}, {cause});
+    }
+    const auto hash = [&hasher](std::string_view data) -> Status {
+      hasher.Update(data);
+      return {};
+    };
+    TRY(Drain(*SeeBeside(whileRunning(ctx, std::move(*plain)), hash)));
     return {};
   });
 }

@@ -5,7 +5,10 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <latch>
+
 #include "base/codec.h"
+#include "base/task.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
 #include "image/manifest/manifest.h"
@@ -166,6 +169,67 @@ TEST_F(LocalStore, FetchesOnlyWhatItLacks) {
   }
   EXPECT_TRUE(store.Export(stored("other-parents").TopLayer) == a);
   EXPECT_THAT(stored("other-parents").BigDataNames, testing::Not(testing::Contains("sha256:" + hex(a))));
+}
+
+// A schema 1 manifest states no sizes, and the store knows none of a form that it has never seen.
+TEST_F(LocalStore, OffersThePlainLayerForABlobOfUnknownSize) {
+  const std::string a = layer("a");
+  ASSERT_TRUE(pull("plain", MakeImage(manifest::kOciManifestType, {a})));
+  const BlobInfo blob{.Digest = digest::FromBytes("another form"), .Size = -1};
+  cache->RecordDigestUncompressedPair(blob.Digest, digest::FromBytes(a));
+  const auto ask = [&](bool substitute) {
+    const TryReusingBlobOptions options{.Cache = cache.get(), .CanSubstitute = substitute, .LayerIndex = 0};
+    return open("app")->TryReusingBlobWithOptions({}, blob, options).value();
+  };
+  EXPECT_FALSE(ask(false));
+  const ReusedBlob reused = ask(true).value();
+  EXPECT_EQ(reused.Digest, digest::FromBytes(a));
+  EXPECT_EQ(reused.Size, std::ssize(a));
+  EXPECT_EQ(reused.CompressionOperation, LayerCompression::kDecompress);
+}
+
+// Half a megabyte that stands for 400 GB, and so is read to its end long before it is decompressed.
+TEST_F(LocalStore, StagingEndsWithItsContext) {
+  const std::string zeros = store.scratch.Run("head -c 40000000 /dev/zero | bzip2");
+  std::string blob;
+  for (int i = 0; i < 10'000; ++i) blob += zeros;
+  Cancelable pull;
+  TeeReader stream(
+      std::make_unique<StringReader>(blob), [](std::string_view) { return Status(); },
+      [&pull] { return pull.Cancel(), Status(); });
+  const auto put = open("app")->PutBlobWithOptions(pull.Get(), stream, {}, {.Cache = cache.get()});
+  EXPECT_TRUE(put.error().Is(ErrCanceled)) << put.error().Message();
+}
+
+// Both have the blob at the same moment, so that in most rounds both find the layer missing.
+TEST_F(LocalStore, TwoPullsMakeOneLayer) {
+  const std::string a = layer("a");
+  for (int round = 0; round < 10; ++round) {
+    ASSERT_TRUE(store->Wipe());
+    std::latch arrived(2);
+    const auto put = [&]() -> Status {
+      TeeReader stream(
+          std::make_unique<StringReader>(a), [](std::string_view) { return Status(); },
+          [&arrived] { return arrived.arrive_and_wait(), Status(); });
+      TRY(open("app")->PutBlobWithOptions({}, stream, {}, {.Cache = cache.get(), .LayerIndex = 0}));
+      return {};
+    };
+    Task first(put), second(put);
+    EXPECT_TRUE(first.Join());
+    EXPECT_TRUE(second.Join());
+    ASSERT_THAT(layerIDs(), ElementsAre(hex(a)));
+  }
+}
+
+TEST_F(LocalStore, CommitsNoImageOnLayersThatWereDeletedMeanwhile) {
+  const TestImage image = MakeImage(manifest::kOciManifestType, {layer("a")});
+  ASSERT_TRUE(pull("old", image));
+  const auto to = open("new");
+  ASSERT_TRUE(offer(*to, image, 0) && offer(*to, image, 1) && to->PutManifest({}, image.manifest, {}));
+  ASSERT_TRUE(at("old")->DeleteImage({}, sys));
+  TopLevel top(image.manifest);
+  EXPECT_TRUE(to->Commit({}, top).error().Is(storage::ErrLayerNotKnown));
+  EXPECT_TRUE(store->Images().value().empty());
 }
 
 TEST_F(LocalStore, AHostileImageChangesNothingForItsVictim) {

@@ -122,6 +122,17 @@ TEST_P(Store, AFullDiskIsForgottenOnceThereIsRoom) {
     done)");
 }
 
+// The list of images may be written again, but has no room for the second name.
+TEST_P(Store, AnImageOutlivesANameThatItCouldNotGet) {
+  EXPECT_EQ(run(R"(
+    pull app; ferrik copy -q vantor-storage:app vantor-storage:app
+    room=$(( $(stat -c %s graph/$DRIVER-images/images.json) + 100 ))
+    (trap '' XFSZ; prlimit --pid $BASHPID --fsize=$room
+     ferrik copy -q vantor-storage:app vantor-storage:$(printf %0200d 1) || true) 2>&1 | grep -o 'adding names'
+    ferrik inspect --format '{{len .Layers}}' vantor-storage:app)"),
+            "adding names\n2\n");
+}
+
 // Empty steps have entries in a schema 1 manifest and none in the others, so a conversion moves the layers.
 TEST_P(Store, KeepsTheLayersWhenTheManifestIsConverted) {
   ferrik.Output({"copy", "tarball:one.tgz:two.tgz", "dir:steps"});
@@ -170,9 +181,56 @@ TEST_P(ChunkedStore, AnotherEntryPointDoesNotTakeTheVictimsName) {
             "2 by TOC, 2 images\n");
 }
 
+TEST_P(ChunkedStore, NorThatOfAVictimInAReadOnlyStore) {
+  pushWithHostileTwin(R"(.config.Entrypoint = ["/evil"])");
+  run(R"(
+    pull chunked; cp -a graph shared; ferrik delete vantor-storage:chunked
+    printf "[storage.options]\nadditionalimagestores=['$PWD/shared']\n" >> storage.conf
+    pull hostile
+    for name in chunked hostile; do ferrik inspect --raw vantor-storage:$name | cmp - $name/manifest.json; done)");
+}
+
 TEST_P(ChunkedStore, AFalseDiffIDIsOnlyItsOwnImagesProblem) {
   pushWithHostileTwin(R"(.rootfs.diff_ids[0] = "sha256:" + 64 * "e")");
   EXPECT_EQ(run(std::string("pull hostile; pull chunked") + kVictimIsWhole), "2 by TOC, 2 images\n");
+}
+
+// The hostile manifest has the blob digest of the second layer of "app" beside the TOC of the first.
+TEST_P(ChunkedStore, ABlobDigestBesideATOCIsNotBelieved) {
+  pushWithHostileTwin(".");
+  ferrik.home.Run(R"(cd hostile; sum=$(sha256sum ../two.tgz | cut -c-64); cp ../two.tgz $sum
+      jq -c ".layers[0] += {digest: \"sha256:$sum\", size: $(stat -c %s $sum)}" manifest.json > new
+      mv new manifest.json)");
+  push("dir:hostile", "hostile", "--preserve-digests");
+  // Compressing the plain layers tells this run's cache the TOC's DiffID, which is not the blob's.
+  EXPECT_EQ(run(R"(
+    gunzip -k one.tgz two.tgz
+    ferrik copy -q --dest-compress --dest-compress-format=zstd:chunked tarball:one.tar:two.tar dir:known
+    pull chunked; requests hostile; requests app
+    ferrik copy -q vantor-storage:app dir:out
+    for l in one two; do zcat $l.tgz | cmp - out/$(diff_id $l); done)"),
+            "1\n3\n");
+}
+
+TEST_P(ChunkedStore, LayersOnOtherParentsAreNotFetchedAgain) {
+  pushWithHostileTwin(".");
+  ferrik.Output({"copy", "--dest-compress", "--dest-compress-format=zstd:chunked", "tarball:two.tgz:one.tgz",
+                 "dir:swapped"});
+  push("dir:swapped", "swapped", "--preserve-digests");
+  EXPECT_EQ(run(R"(
+    pull chunked; requests swapped; records layers
+    ferrik copy -q vantor-storage:swapped dir:out
+    for l in one two; do zcat $l.tgz | cmp - out/$(diff_id $l); done)"),
+            "1\n4\n");
+}
+
+TEST_P(ChunkedStore, ConvertedLayersKeepTheirDiffIDs) {
+  EXPECT_EQ(run(R"(printf "[storage.options.pull_options]\nconvert_images='true'\n" >> storage.conf)" +
+                std::string(kThereAndBack) + R"(
+    diff <(mounted) <(listing want)
+    [ $(jq '.[0]."compressed-size"' graph/overlay-layers/layers.json) = null ])" +
+                kDeletion),
+            kWholeRound);
 }
 
 INSTANTIATE_TEST_SUITE_P(Drivers, ChunkedStore, testing::Values("overlay"),
