@@ -268,6 +268,10 @@ TEST_F(PartialPull, NeverChangesASharedInode) {
   TestBlob hostile =
       ZstdChunked(Archive({{"f", "content", 0755}, {"g => f", "", 0755}, {"h => g", "", 04755}}));
   EXPECT_THAT(messageOf(store.Pull("hostile", hostile)), HasSubstr("shared with another layer"));
+  TestBlob detour =
+      ZstdChunked(Archive({{"f", "content", 0755}, {"detour/f", "decoy"}, {"h => /../detour/f", "", 04755}}));
+  ASSERT_EQ(messageOf(store.Pull("detour", detour)), "success");
+  EXPECT_EQ(store.scratch.Read("detour/h"), "decoy");
   EXPECT_EQ(archive::Difference(before, archive::Snapshot(store.scratch.Path("old"))), "");
 
   // The TOC of that layer still claims 0755.
@@ -299,6 +303,10 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
     TestBlob blob = Estargz(two);
     blob.bytes.replace(blob.bytes.size() - 35, 16, offset);
     return blob;
+  };
+  const auto hide_member = [&](std::string& records) {
+    const std::string first = two.substr(0, tar::kBlock), hidden = Archive({{"x"}}).substr(0, tar::kBlock);
+    records = ReplaceAll(records, Base64(first), Base64(first + hidden));
   };
   const std::string other = digest::FromBytes("other").String();
   const std::string last_file = R"({"type":1,"name":"fifo")";
@@ -342,6 +350,10 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
       {Forged(
            two, [](Entries& e) { e.push_back({.Type = "dir", .Name = "d"}); }, [](std::string&) {}),
        R"(not present in tar-split, incl. ["d"])"},
+      {Forged(
+           two, [](Entries& e) { std::swap(e[2], e[3]); }, [](std::string&) {}),
+       "at another place than the TOC"},
+      {Forged(two, nullptr, hide_member), "decoding a tar header"},
       {split(last_file, last_file + R"(,"size":9)"), "no header describes"},
       {split(R"("name":"a")", R"("name":"dev/sda")"), "no header describes"},
       {split(last_file, R"({"type":2,"payload":"AAAA"})" + last_file), "lacks the file entry"},

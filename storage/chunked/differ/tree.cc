@@ -81,6 +81,8 @@ Result<tar::Header> Tree::headerOf(const fileMetadata& file) const {
                      .AccessTime = entry.AccessTime.value_or(Time()),
                      .Devmajor = entry.Devmajor,
                      .Devminor = entry.Devminor};
+  // Extraction runs in a changed root. Here "/../dir/f" would lead out of the destination and back into it.
+  if (file.type == tar::kHardLink) header.Linkname = TRY(toc::CleanName(entry.Linkname));
   for (const auto& [name, encoded] : entry.Xattrs) {
     std::string value = TRY(FromBase64(encoded), "decode xattr {}", Quote(encoded));
     header.PaxRecords[std::string(tar::kXattrPrefix) + name] = std::move(value);

@@ -100,7 +100,11 @@ class Comparison {
     if (found == unseen_.end()) {
       return Errorf("tar-split contains an entry for {} missing in TOC", Quote(header.Name));
     }
-    due_ = found->second;
+    // Of several hard links to one file, say, the last decides its mode.
+    if (last_ && found->second < last_) {
+      return Errorf("tar-split has {} at another place than the TOC", Quote(header.Name));
+    }
+    last_ = due_ = found->second;
     unseen_.erase(found);
     const FileMetadata expected =
         TRY(format::NewFileMetadata(header), "determining expected metadata for {}", Quote(header.Name));
@@ -138,9 +142,10 @@ class Comparison {
   }
 
   std::unordered_map<std::string_view, const FileMetadata*> unseen_;
-  const FileMetadata* due_ = nullptr;  // its header was the last entry
-  int64_t size_ = 0;                   // of the archive so far
-  int64_t member_end_ = 0;             // where the last content ended
+  const FileMetadata* last_ = nullptr;  // of the latest header
+  const FileMetadata* due_ = nullptr;   // its header was the last entry
+  int64_t size_ = 0;                    // of the archive so far
+  int64_t member_end_ = 0;              // where the last content ended
 };
 
 }  // namespace

@@ -63,7 +63,8 @@ using EntrySink = std::function<void(format::FileMetadata&& entry)>;
 Result<format::TOC> unmarshalToc(std::string_view text, const EntrySink& take);
 
 // Reads a plain tar-split to its end, and returns the size of the archive that it describes. Fails unless
-// that archive has exactly the TOC's members, and is put together from nothing but their content.
+// that archive has exactly the TOC's members in their order, and is put together from nothing but their
+// content.
 Result<int64_t> ensureTOCMatchesTarSplit(const format::TOC& toc, Reader& tar_split);
 
 // The next stream of a request, which must have one.
