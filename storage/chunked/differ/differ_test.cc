@@ -171,6 +171,7 @@ TEST_F(PartialPull, AsksForFewerRangesWhenRefused) {
   };
   TestStore store;
   TestBlob old_blob = ZstdChunked(version(0)), blob = ZstdChunked(version(1000));
+  old_blob.most_ranges = 1;  // enough for the tables, and for a layer of which nothing is here
   ASSERT_TRUE(store.Pull("old", old_blob));
   blob.most_ranges = 20;
   EXPECT_EQ(messageOf(store.Pull("refused", blob)), "400 Bad Request");
@@ -321,6 +322,7 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
       {position(format::kManifestPositionKey, 2, "100"), "more than the declared 100 bytes"},
       {position(format::kManifestPositionKey, 3, "x"), "expected 4 numbers"},
       {position(format::kTarSplitPositionKey, 0, "0"), "TOC requires a tar-split"},
+      {position(format::kTarSplitPositionKey, 0, "99999999999"), "does not follow the TOC"},
       {position(format::kTarSplitPositionKey, 1, "99999999999"), "tar-split too big"},
       {position(format::kTarSplitPositionKey, 2, "100"), "more than the declared 100 bytes"},
       {footer("7fffffffffffffff"), "invalid TOC offset"},

@@ -94,10 +94,6 @@ Result<std::string> readBytes(Reader& stream, uint64_t length) {
   return bytes;
 }
 
-Result<std::string> readNextRange(RangeStreams& streams, const ByteRange& range) {
-  return readBytes(*TRY(NextRange(streams)), range.Length);
-}
-
 }  // namespace
 
 // ---- zstd:chunked ----
@@ -151,9 +147,31 @@ Result<Positions> readPositions(const std::map<std::string, std::string>& annota
   if (toc[0] > uint64_t{std::numeric_limits<int64_t>::max()}) return Errorf("invalid TOC offset {}", toc[0]);
   if (const auto& split = positions.tar_split) {
     if (!split->Within(limits::kToc, limits::kPlainTarSplit)) return Errorf("tar-split too big");
-    if (split->range.Offset < toc[0] + toc[1]) return Errorf("the tar-split does not follow the TOC");
+    const uint64_t toc_end = toc[0] + toc[1];
+    if (split->range.Offset < toc_end || split->range.Offset - toc_end > limits::kToc) {
+      return Errorf("the tar-split does not follow the TOC");
+    }
   }
   return positions;
+}
+
+struct Tables {
+  std::string toc, tar_split;  // compressed
+};
+
+// As one range, since only the header of a frame stands between them. Asked for two, many servers send the
+// whole blob.
+Result<Tables> fetchTables(const Context& ctx, RangeReader& source, const Positions& at) {
+  const ByteRange toc = at.toc.range;
+  const ByteRange split = at.tar_split ? at.tar_split->range : ByteRange{toc.Offset + toc.Length, 0};
+  const uint64_t gap = split.Offset - toc.Offset - toc.Length;
+  const auto streams = TRY(source.Get(ctx, {{toc.Offset, toc.Length + gap + split.Length}}));
+  Reader& stream = *TRY(NextRange(*streams));
+  Tables tables;
+  tables.toc = TRY(readBytes(stream, toc.Length));
+  TRY(readBytes(stream, gap));
+  tables.tar_split = TRY(readBytes(stream, split.Length));
+  return tables;
 }
 
 // The plain form of a table, which fails where it goes beyond its declared size.
@@ -205,25 +223,20 @@ Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source
                                          const digest::Digest& toc_digest,
                                          const std::map<std::string, std::string>& annotations) {
   const Positions at = TRY(readPositions(annotations));
-  std::vector<ByteRange> ranges = {at.toc.range};
-  if (at.tar_split) ranges.push_back(at.tar_split->range);
-  const auto streams = TRY(source.Get(ctx, ranges));
+  Tables tables = TRY(fetchTables(ctx, source, at));
 
   Manifest manifest{.encoding = codec::Format::kZstd, .offset = static_cast<int64_t>(at.toc.range.Offset)};
-  std::string blob = TRY(readNextRange(*streams, at.toc.range));
-  manifest.text =
-      TRY(decodeToc(std::move(blob), at.toc.plain_size, toc_digest), "validating and decompressing TOC");
+  manifest.text = TRY(decodeToc(std::move(tables.toc), at.toc.plain_size, toc_digest),
+                      "validating and decompressing TOC");
   manifest.toc = std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text), "unmarshaling TOC"));
 
-  std::string split_blob;
-  if (at.tar_split) split_blob = TRY(readNextRange(*streams, at.tar_split->range));
   const digest::Digest& split_digest = manifest.toc->TarSplitDigest;
   if (split_digest.Empty()) return manifest;  // nothing vouches for it
   if (!at.tar_split) {
     return Errorf("TOC requires a tar-split, but the {} annotation does not describe a position",
                   format::kTarSplitPositionKey);
   }
-  auto plain = TRY(decodeAndValidateBlob(std::move(split_blob), at.tar_split->plain_size, split_digest),
+  auto plain = TRY(decodeAndValidateBlob(std::move(tables.tar_split), at.tar_split->plain_size, split_digest),
                    "validating and decompressing tar-split");
   manifest.tar_split = TRY(checkTarSplit(ctx, *manifest.toc, std::move(plain)));
   return manifest;
@@ -239,7 +252,8 @@ constexpr int64_t kEstargzFooterSize = 51;
 Result<int64_t> readTocOffset(const Context& ctx, RangeReader& source, int64_t footer_offset) {
   const ByteRange range{static_cast<uint64_t>(footer_offset), kEstargzFooterSize};
   const auto streams = TRY(source.Get(ctx, {range}));
-  const std::string footer = TRY(readNextRange(*streams, range));
+  Reader* const stream = TRY(NextRange(*streams));
+  const std::string footer = TRY(readBytes(*stream, range.Length));
   const int64_t offset = TRY(ParseInteger<int64_t>(footer.substr(16, 16), 16), "parse ToC offset");
   if (offset < 0 || offset >= footer_offset) return Errorf("invalid TOC offset {}", offset);
   return offset;
