@@ -275,6 +275,20 @@ TEST_F(PartialPull, NeverChangesASharedInode) {
   EXPECT_EQ(store.scratch.Read("detour/h"), "decoy");
   EXPECT_EQ(archive::Difference(before, archive::Snapshot(store.scratch.Path("old"))), "");
 
+  // A new file would inherit this list: owner, user 5, group, mask and others may do everything.
+  const std::string list = FromHex(
+                               "02000000"
+                               "01000700ffffffff"
+                               "0200070005000000"
+                               "04000700ffffffff"
+                               "10000700ffffffff"
+                               "20000700ffffffff")
+                               .value();
+  TestBlob inheriting = ZstdChunked(Archive(
+      {{"d/", "", 0755, 0, 0, {{"SCHILY.xattr.system.posix_acl_default", list}}}, {"d/f", "content", 0755}}));
+  ASSERT_EQ(messageOf(store.Pull("inheriting", inheriting)), "success");
+  EXPECT_TRUE(system::Lgetxattr(store.scratch.Path("inheriting/d/f"), "system.posix_acl_access").value());
+
   // The TOC of that layer still claims 0755.
   store.scratch.Run("chmod 4755 old/f");
   ASSERT_TRUE(store.Pull("copied", old_blob));

@@ -27,6 +27,10 @@ Result<struct stat> statOf(int fd) {
 
 bool isMarker(const std::string& name) { return path::Base(name).starts_with(archive::kWhiteoutPrefix); }
 
+bool handsDownAccessList(const fileMetadata& entry) {
+  return entry.entry->Xattrs.contains("system.posix_acl_default");
+}
+
 Error replaces(const fileMetadata& entry) {
   return Errorf("{} takes the place of another entry", Quote(entry.entry->Name));
 }
@@ -117,6 +121,7 @@ Status Tree::add(const fileMetadata& entry, std::vector<const fileMetadata*>& fi
     return {};
   }
   TRY(claim(entry));
+  if (handsDownAccessList(entry)) files_may_inherit_ = true;
   if (entry.type == tar::kRegular) {
     files.push_back(&entry);
     file_names_.insert(entry.name);
@@ -136,7 +141,7 @@ Status Tree::claim(const fileMetadata& entry) {
   if (is_directory ? claimed_.contains(key) : !claimed_.insert(std::move(key)).second) return replaces(entry);
   // What is there unclaimed is a directory or a whiteout, and both go well with a directory, unless it hands
   // down an access list: that would reach earlier files, too. Files and hard links find out later.
-  if (is_directory && !entry.entry->Xattrs.contains("system.posix_acl_default")) return {};
+  if (is_directory && !handsDownAccessList(entry)) return {};
   if (entry.type == tar::kRegular || entry.type == tar::kHardLink) return {};
   struct stat info;
   if (fstatat(place.directory, place.name.c_str(), &info, AT_SYMLINK_NOFOLLOW) == 0) return replaces(entry);
@@ -206,6 +211,7 @@ Result<Tree::Attributes> Tree::attributesOf(const fileMetadata& file) const {
 }
 
 bool Tree::canDedupFileWithHardLink(const fileMetadata& file, int source) const {
+  if (files_may_inherit_) return false;
   const Result<Attributes> wanted = attributesOf(file), found = Attributes::Of(source);
   return wanted && found && *wanted == *found;
 }

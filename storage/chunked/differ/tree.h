@@ -80,6 +80,7 @@ class Tree {
   std::unordered_set<std::string_view> file_names_;
   std::vector<const fileMetadata*> hard_links_;
   const fileMetadata* root_entry_ = nullptr;
+  bool files_may_inherit_ = false;  // an access list, which their entries do not show
 
   std::mutex mutex_;                  // for the two below
   std::unordered_set<ino_t> shared_;  // with other layers
