@@ -382,6 +382,8 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
       {layer({{"d/f", "x"}, {"d/", "", 0755, 0, 0, {{"SCHILY.xattr.system.posix_acl_default", "late"}}}}),
        "takes the place of another entry"},
       {layer({{"d/f", "x"}, {"d", "y"}}), "file exists"},
+      {layer({{"f", "x"}, {".wh.f"}}), "file exists"},
+      {layer({{"f", "x"}, {"f/.wh."}}), "invalid whiteout"},
       {layer({{"h => f"}, {"f", "x"}}), "does not follow its target"},
       {layer({{"l -> /tmp"}, {"l/outside", "x"}}), "no such file or directory"},
   };

@@ -113,6 +113,7 @@ Status Tree::add(const fileMetadata& entry, std::vector<const fileMetadata*>& fi
     return {};
   }
   if (settings_.overlay && isMarker(entry.name)) {
+    TRY(archive::DeletedName(entry.name));
     // Where a file replaces a directory, some builders still delete what that held.
     const bool opaque = path::Base(entry.name) == archive::kWhiteoutOpaqueDir;
     if (!opaque && file_names_.contains(path::Dir(entry.name))) return {};
