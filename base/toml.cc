@@ -60,8 +60,20 @@ struct TomlTable::Place {
 
 TomlTable::TomlTable(Place place) : place_(std::make_shared<const Place>(std::move(place))) {}
 
+// The library limits the nesting of values, but recurses without a bound over the parts of a dotted key.
+static Status checkDots(std::string_view text) {
+  constexpr int kMostDots = 5000;
+  int line = 1, dots = 0;
+  for (const char c : text) {
+    if (c == '\n') ++line, dots = 0;
+    if (c == '.' && ++dots > kMostDots) return Errorf("line {}: more than {} dots", line, kMostDots);
+  }
+  return {};
+}
+
 Result<TomlTable> TomlTable::Read(const std::string& path) {
   const std::string text = TRY(ReadFile(path, limits::kConfigurationFile));
+  TRY(checkDots(text));
   const auto document = std::make_shared<Document>();
   try {
     document->top = toml::parse(text, path);
