@@ -10,7 +10,7 @@
 
 #include "base/context.h"
 #include "base/error.h"
-#include "mirkal/config.h"
+#include "mirkal/config/config.h"
 
 namespace mirkal {
 

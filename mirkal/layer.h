@@ -23,7 +23,7 @@
 #include "base/digest.h"
 #include "base/error.h"
 #include "base/io.h"
-#include "mirkal/config.h"
+#include "mirkal/config/config.h"
 
 namespace mirkal {
 

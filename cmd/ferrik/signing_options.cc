@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "image/signature/passphrase.h"
+#include "image/signature/common/passphrase.h"
 #include "image/signature/sigstore/parameters.h"
 
 namespace ferrik {

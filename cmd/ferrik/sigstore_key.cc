@@ -4,7 +4,7 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "cmd/ferrik/app.h"
-#include "image/signature/passphrase.h"
+#include "image/signature/common/passphrase.h"
 #include "image/signature/sigstore/key_file.h"
 
 namespace ferrik {

@@ -24,7 +24,7 @@
 #include "image/signature/policy_context.h"
 #include "image/signature/signer.h"
 #include "image/types/types.h"
-#include "mirkal/config.h"
+#include "mirkal/config/config.h"
 
 namespace copy {
 

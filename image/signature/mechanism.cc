@@ -17,7 +17,7 @@
 #include "base/limits.h"
 #include "base/poll.h"
 #include "base/text.h"
-#include "image/signature/errors.h"
+#include "image/signature/common/errors.h"
 
 namespace signature {
 

@@ -16,7 +16,7 @@
 #include <string_view>
 #include <vector>
 
-#include "image/signature/errors.h"
+#include "image/signature/common/errors.h"
 #include "image/types/types.h"
 
 namespace signature {

@@ -33,11 +33,6 @@ class simpleSigner : public Signer {
 
 }  // namespace
 
-Status checkSignable(const reference::Named& identity) {
-  if (!reference::IsNameOnly(identity)) return {};
-  return Errorf("reference {} can’t be signed, it has neither a tag nor a digest", identity.String());
-}
-
 Result<std::unique_ptr<Signer>> NewSimpleSigner(const std::string& key_fingerprint,
                                                 const Secret& passphrase) {
   SigningMechanism mechanism = TRY(NewGPGSigningMechanism(), "initializing GPG");

@@ -4,8 +4,8 @@
 #include "base/text.h"
 #include "image/docker/reference/reference.h"
 #include "image/manifest/manifest.h"
-#include "image/signature/errors.h"
-#include "image/signature/payload.h"
+#include "image/signature/common/errors.h"
+#include "image/signature/common/payload.h"
 
 namespace signature {
 

@@ -13,7 +13,7 @@
 #include "base/context.h"
 #include "base/error.h"
 #include "base/secret.h"
-#include "mirkal/config.h"
+#include "mirkal/config/config.h"
 
 namespace mirkal::keywrap {
 

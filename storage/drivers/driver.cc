@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
-#include "storage/system/system.h"
+#include "storage/mount/mount.h"
 
 namespace storage::drivers {
 
@@ -74,8 +74,7 @@ Result<std::shared_ptr<Driver>> attempt(const std::string& name, const Options& 
   const Status existed = Lexists(home);
   auto driver = getBuiltinDriver(name, options);
   if (driver || !isDriverNotSupported(driver.error())) return driver;
-  if (!existed && IsNotExist(existed.error()) && registry().contains(name))
-    TRY(system::EnsureRemoveAll(home));
+  if (!existed && IsNotExist(existed.error()) && registry().contains(name)) TRY(mount::EnsureRemoveAll(home));
   return std::shared_ptr<Driver>();
 }
 

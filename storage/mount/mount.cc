@@ -10,9 +10,11 @@
 #include <climits>
 #include <cstdlib>
 #include <iterator>
+#include <map>
 #include <thread>
 
 #include "base/file.h"
+#include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "storage/system/kernel.h"
@@ -163,6 +165,25 @@ Status RecursiveUnmount(const std::string& target) {
     if (path::IsBelow(mount.mountpoint, top)) last = Unmount(mount.mountpoint);
   }
   return last;
+}
+
+Status EnsureRemoveAll(const std::string& directory) {
+  if (RemoveAll(directory)) return {};
+  if (const Status unmounted = RecursiveUnmount(directory); !unmounted) {
+    LogDebug("RecursiveUnmount on {} failed: {}", directory, unmounted.error());
+  }
+  std::map<std::string, int> retries;
+  while (true) {
+    Status removed = RemoveAll(directory);
+    if (!removed && removed.error().Errno() == EPERM) removed = RemoveAll(directory);
+    if (removed) return {};
+    const auto* failure = removed.error().As<SystemError>();
+    if (!failure || failure->number != EBUSY || failure->path.empty()) return removed;
+    const Status unmounted = Unmount(failure->path);
+    if (!unmounted) return Errorf("while removing {}: {}", directory, Wrap(unmounted.error()));
+    if (++retries[failure->path] > 1000) return removed;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
 }
 
 namespace {

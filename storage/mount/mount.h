@@ -40,6 +40,9 @@ Status unmount(const std::string& target, int flags);
 // Detaches every mount at or below the target, the deepest first. Goes on after a failure and returns the
 // last.
 Status RecursiveUnmount(const std::string& target);
+// Removes the path and everything below it, unmounting what is in the way. A mount's own content is never
+// touched.
+Status EnsureRemoveAll(const std::string& directory);
 
 // Whether something is mounted at exactly this path, or at what it links to, as the calls that mount see it.
 // Asks the kernel about the path, so it works without /proc.

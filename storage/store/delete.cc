@@ -10,8 +10,8 @@
 #include "base/path.h"
 #include "base/task.h"
 #include "base/text.h"
+#include "storage/mount/mount.h"
 #include "storage/store/state.h"
-#include "storage/system/system.h"
 
 namespace storage {
 
@@ -110,7 +110,7 @@ Status checkUnused(const StoreState& state, const layers::LayerStore& layers, co
 // Those in the graph root and in the run root, at the same time.
 Status removeContainerDirectories(const StoreState& state, const std::string& id) {
   const auto remove = [&](const std::string& root) -> Status {
-    return system::EnsureRemoveAll(TRY(joinBelow(state.directory(root, "containers"), id)));
+    return mount::EnsureRemoveAll(TRY(joinBelow(state.directory(root, "containers"), id)));
   };
   Task run_data([&] { return remove(state.options.RunRoot); });
   std::vector<Error> failures;

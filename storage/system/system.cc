@@ -5,12 +5,8 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <map>
-#include <thread>
 
 #include "base/file.h"
-#include "base/log.h"
-#include "storage/mount/mount.h"
 
 namespace storage::system {
 
@@ -159,28 +155,9 @@ std::string EntryPath(int directory, std::string_view name) {
   return fmt::format("/proc/self/fd/{}/{}", directory, name);
 }
 
-// ---- Removal and devices ----
+// ---- Busy files and devices ----
 
 bool IsEBUSY(const Error& error) { return error.Errno() == EBUSY; }
-
-Status EnsureRemoveAll(const std::string& directory) {
-  if (RemoveAll(directory)) return {};
-  if (const Status unmounted = mount::RecursiveUnmount(directory); !unmounted) {
-    LogDebug("RecursiveUnmount on {} failed: {}", directory, unmounted.error());
-  }
-  std::map<std::string, int> retries;
-  while (true) {
-    Status removed = RemoveAll(directory);
-    if (!removed && removed.error().Errno() == EPERM) removed = RemoveAll(directory);
-    if (removed) return {};
-    const auto* failure = removed.error().As<SystemError>();
-    if (!failure || failure->number != EBUSY || failure->path.empty()) return removed;
-    const Status unmounted = mount::Unmount(failure->path);
-    if (!unmounted) return Errorf("while removing {}: {}", directory, Wrap(unmounted.error()));
-    if (++retries[failure->path] > 1000) return removed;
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-}
 
 uint32_t Mkdev(int64_t major, int64_t minor) {
   return static_cast<uint32_t>((minor & 0xff) | ((major & 0xfff) << 8) | ((minor & 0xfff00) << 12));

@@ -59,9 +59,6 @@ Result<std::vector<std::string>> Flistxattr(int fd);
 // no descriptor. Needs /proc.
 std::string EntryPath(int directory, std::string_view name);
 
-// Removes the path and everything below it, unmounting what is in the way. A mount's own content is never
-// touched.
-Status EnsureRemoveAll(const std::string& directory);
 bool IsEBUSY(const Error& error);
 
 // The 32-bit device number, and back.

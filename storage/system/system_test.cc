@@ -70,9 +70,9 @@ TEST_F(StorageSystem, RemovesTreesWithMounts) {
   EXPECT_TRUE(*mount::Mounted(in("a/mnt")));  // on the same device as its parent
   EXPECT_FALSE(*mount::Mounted(in("a")));
 
-  EXPECT_TRUE(system::EnsureRemoveAll(in("a")));
-  EXPECT_TRUE(system::EnsureRemoveAll(in("a b")));
-  EXPECT_TRUE(system::EnsureRemoveAll(in("none")));
+  EXPECT_TRUE(mount::EnsureRemoveAll(in("a")));
+  EXPECT_TRUE(mount::EnsureRemoveAll(in("a b")));
+  EXPECT_TRUE(mount::EnsureRemoveAll(in("none")));
   EXPECT_FALSE(Lexists(in("a")) || Lexists(in("a b")));
   EXPECT_TRUE(Exists(in("home/kept")));
   EXPECT_TRUE(*mount::Mounted(in("ab")));

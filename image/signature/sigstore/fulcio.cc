@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "base/text.h"
-#include "image/signature/errors.h"
+#include "image/signature/common/errors.h"
 #include "image/signature/sigstore/keys.h"
 #include "image/signature/sigstore/rekor.h"
 

@@ -4,7 +4,7 @@
 #include "base/limits.h"
 #include "base/text.h"
 #include "base/yaml.h"
-#include "image/signature/passphrase.h"
+#include "image/signature/common/passphrase.h"
 #include "image/signature/sigstore/signer.h"
 
 namespace signature::sigstore {

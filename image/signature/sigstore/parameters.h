@@ -16,7 +16,7 @@
 
 #include "base/context.h"
 #include "base/secret.h"
-#include "image/signature/signer.h"
+#include "image/signature/common/signer.h"
 
 namespace signature::sigstore {
 

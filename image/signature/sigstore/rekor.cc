@@ -4,7 +4,7 @@
 
 #include "base/digest.h"
 #include "base/text.h"
-#include "image/signature/errors.h"
+#include "image/signature/common/errors.h"
 #include "image/signature/sigstore/canonical_json.h"
 #include "image/signature/sigstore/keys.h"
 

@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "image/manifest/manifest.h"
-#include "image/signature/payload.h"
+#include "image/signature/common/payload.h"
 #include "image/signature/sigstore/fulcio_client.h"
 #include "image/signature/sigstore/key_file.h"
 #include "image/signature/sigstore/keys.h"

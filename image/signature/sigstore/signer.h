@@ -15,7 +15,7 @@
 #include "base/io.h"
 #include "base/secret.h"
 #include "base/url.h"
-#include "image/signature/signer.h"
+#include "image/signature/common/signer.h"
 
 namespace signature::sigstore {
 

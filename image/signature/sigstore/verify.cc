@@ -1,7 +1,7 @@
 #include "image/signature/sigstore/verify.h"
 
 #include "base/text.h"
-#include "image/signature/errors.h"
+#include "image/signature/common/errors.h"
 #include "image/signature/sigstore/keys.h"
 
 namespace signature::sigstore {

@@ -10,7 +10,7 @@
 #include "base/crypto.h"
 #include "base/digest.h"
 #include "base/error.h"
-#include "image/signature/payload.h"
+#include "image/signature/common/payload.h"
 
 namespace signature::sigstore {
 

@@ -48,7 +48,7 @@ Status atomicRemove(const std::string& path) {
                     target, Wrap(refusal));
     }
   }
-  return system::EnsureRemoveAll(target);
+  return mount::EnsureRemoveAll(target);
 }
 
 void finishRemovals(const std::string& directory) {
@@ -59,7 +59,7 @@ void finishRemovals(const std::string& directory) {
   for (const std::string& name : *names) {
     if (!name.ends_with(kRemoving)) continue;
     log(Level::kDebug, "Cleaning up stale layer dir", {{"dir", name}});
-    if (const Status removed = system::EnsureRemoveAll(path::Join(directory, name)); !removed) {
+    if (const Status removed = mount::EnsureRemoveAll(path::Join(directory, name)); !removed) {
       log(Level::kError, "Error removing stale layer dir",
           {{"dir", name}, {"error", removed.error().Message()}});
     }

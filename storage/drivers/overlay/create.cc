@@ -13,6 +13,7 @@
 #include "storage/drivers/overlay/additional.h"
 #include "storage/drivers/overlay/driver.h"
 #include "storage/drivers/overlay/files.h"
+#include "storage/mount/mount.h"
 #include "storage/system/system.h"
 
 namespace storage::drivers::overlay {
@@ -144,7 +145,7 @@ Status Driver::removeDirectory(const std::string& directory) {
       LogDebug("Failed to remove link: {}", MakeSystemError(errno, "remove", link));
   }
   releaseAdditionalLayerByID(directory);
-  const ::Status removed = system::EnsureRemoveAll(directory);
+  const ::Status removed = mount::EnsureRemoveAll(directory);
   if (!removed && !IsNotExist(removed.error())) return removed;
   if (host_.quotaCtl) host_.quotaCtl->ClearQuota(directory);
   return {};

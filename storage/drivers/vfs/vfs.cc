@@ -7,6 +7,7 @@
 #include "storage/drivers/copy/copy.h"
 #include "storage/drivers/naive.h"
 #include "storage/label/label.h"
+#include "storage/mount/mount.h"
 #include "storage/system/system.h"
 
 namespace storage::drivers::vfs {
@@ -80,8 +81,8 @@ class VfsDriver : public NaiveDiffDriver, public DiffGetterDriver {
 
   ::Status Remove(const std::string& id) override {
     TRY(CheckLayerID(id));
-    TRY(system::EnsureRemoveAll(homeDir(id)));
-    return system::EnsureRemoveAll(imageDir(id));
+    TRY(mount::EnsureRemoveAll(homeDir(id)));
+    return mount::EnsureRemoveAll(imageDir(id));
   }
 
   bool Exists(const std::string& id) override { return ::Exists(dir(id)).has_value(); }

@@ -1,4 +1,4 @@
-#include "image/signature/passphrase.h"
+#include "image/signature/common/passphrase.h"
 
 #include "base/file.h"
 #include "base/limits.h"

@@ -1,9 +1,9 @@
-#include "image/signature/payload.h"
+#include "image/signature/common/payload.h"
 
 #include "base/json.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "image/signature/errors.h"
+#include "image/signature/common/errors.h"
 #include "image/types/version.h"
 
 namespace signature {

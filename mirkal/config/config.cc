@@ -1,4 +1,4 @@
-#include "mirkal/config.h"
+#include "mirkal/config/config.h"
 
 namespace mirkal {
 
