@@ -4,6 +4,7 @@
 #include <isa-l/igzip_lib.h>
 #include <libdeflate.h>
 #include <lzma.h>
+#include <malloc.h>
 #define ZSTD_STATIC_LINKING_ONLY  // for ZSTD_initStaticCCtx alone
 #include <zstd.h>
 
@@ -582,11 +583,13 @@ struct ZstdWriter::Impl {
     return kLevels[static_cast<int>(preset)];
   }
 
+  // 26 MiB for every frame would leave one core at work. Three may, and half of kUnderWay pays for it.
+  bool HasHugeTables() const { return frames == Frames::kAutomatic && preset == ZstdPreset::kBest; }
+
   // About what it takes to compress frames of up to this size.
   size_t WorkplaceBytes(size_t frame) const {
-    // True of the default preset. Where all frames are large, counting the tables of a higher one would leave
-    // most cores idle: whoever asks for it pays for them.
-    if (frames == Frames::kAutomatic) return 4 << 20;
+    if (HasHugeTables()) return kWorkplaces / 3;
+    if (frames == Frames::kAutomatic) return preset == ZstdPreset::kBetter ? 8 << 20 : 4 << 20;
     if (preset <= ZstdPreset::kDefault) return 2 << 20;
     return std::clamp<size_t>(12 * std::bit_ceil(frame), 6 << 20, 24 << 20);
   }
@@ -611,7 +614,7 @@ struct ZstdWriter::Impl {
     ZSTD_inBuffer in{data.data(), data.size(), 0};
     size_t left = 0, size = 0;
     do {
-      output.bytes.resize(size + std::max(ZSTD_CStreamOutSize(), (in.size - in.pos) / 2));
+      output.bytes.resize(size + ZSTD_CStreamOutSize());
       ZSTD_outBuffer out{output.bytes.data(), output.bytes.size(), size};
       left = ZSTD_compressStream2(context, &out, &in, last ? ZSTD_e_end : ZSTD_e_continue);
       if (ZSTD_isError(left)) return Errorf("zstd: {}", ZSTD_getErrorName(left));
@@ -627,7 +630,7 @@ struct ZstdWriter::Impl {
     size_t largest = 0, begin = 0;
     for (const size_t end : ends) largest = std::max(largest, end - std::exchange(begin, end));
     const Workplace::Kind kind{Format::kZstd, Level(preset), WorkplaceBytes(largest)};
-    const size_t bytes = batch.capacity();
+    const size_t bytes = batch.capacity() * (HasHugeTables() ? 2 : 1);
     std::string open_frame = batch.substr(frame_begin);
     auto job = [kind, data = std::exchange(batch, {}), ends = std::exchange(ends, {})]() mutable {
       return Shelf::Shared().With(
@@ -645,6 +648,7 @@ struct ZstdWriter::Impl {
     if (large_frame) {
       pieces.WaitForLast();
     } else {
+      malloc_trim(0);  // these tables come on top of all bounds: first give back what is free
       large_frame = std::make_shared<ZstdContext>(Level(preset));
     }
     auto job = [context = large_frame, data = std::exchange(batch, {}), last]() mutable {
@@ -681,6 +685,10 @@ Status ZstdWriter::Write(std::string_view data) {
       }
     }
     const std::string_view part = data.substr(0, Impl::kLargeFrame - (i.batch.size() - i.frame_begin));
+    // In one step: the heap would keep every size on the way.
+    if (i.batch.size() + part.size() > std::max(i.batch.capacity(), 2 * Impl::kBatch)) {
+      i.batch.reserve(Impl::kBatch + Impl::kLargeFrame);
+    }
     i.batch += part;
     data.remove_prefix(part.size());
   }
