@@ -16,6 +16,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "image/copy/copier.h"
+#include "image/transports/blobs.h"
 #include "mirkal/layer.h"
 #include "storage/chunked/format/format.h"
 
@@ -195,6 +196,7 @@ class blobPipeline {
       return Errorf("invalid digest specification {}: {}{}", Quote(digest.String()), Wrap(valid.error()),
                     unsupported ? " " + Quote(digest.Algorithm()) : "");
     }
+    source = transports::WhileRunning(transfer_.Get(), std::move(source));
     stack(verifier_.emplace(digest).Check(bar.ProxyReader(std::move(source))));
     return {};
   }

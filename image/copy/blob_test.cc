@@ -305,6 +305,17 @@ TEST(CopyBlob, EndsWithItsContext) {
   }
 }
 
+TEST(CopyBlob, ASourceThatNeverWaitsIsStoppedToo) {
+  auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
+  from->Add(OciImage({{Noise(100)}}));
+  Cancelable cancel;
+  from->serve = [&](const Context&, const BlobInfo&, const std::string& content) {
+    cancel.Cancel();
+    return std::make_unique<StringReader>(content);
+  };
+  EXPECT_THAT(errorOf(Copy(from, to, {}, cancel.Get())), testing::ContainsRegex("^reading blob .*canceled"));
+}
+
 TEST(CopyBlob, TheFirstFailedLayerIsReported) {
   auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
   const auto image = OciImage({{"a"}, {"b"}, {"c"}});

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "image/localstore/destination.h"
+#include "image/transports/blobs.h"
 
 namespace localstore {
 
@@ -143,7 +144,7 @@ Status storageImageDestination::applyWholeBlob(const Context& ctx, const newLaye
   lock.unlock();
   if (!staged) path = TRY(copyStoredLayer(ctx, identity));
 
-  const auto blob = whileRunning(ctx, TRY(OpenFile(path), "opening file {}", Quote(path)));
+  const auto blob = transports::WhileRunning(ctx, TRY(OpenFile(path), "opening file {}", Quote(path)));
   storage::LayerOptions options;  // with both digests given, the store hashes nothing
   options.OriginalDigest = identity.blobDigest;
   options.UncompressedDigest = identity.diffID;

@@ -7,6 +7,7 @@
 #include "image/manifest/config.h"
 #include "image/manifest/list.h"
 #include "image/manifest/manifest.h"
+#include "image/transports/blobs.h"
 
 namespace localstore {
 
@@ -146,14 +147,11 @@ Result<std::vector<digest::Digest>> claimedDiffIDs(std::string_view config) {
   return TRY(json::Decode<RootFSOnly>(config)).RootFS.DiffIDs;
 }
 
-std::unique_ptr<Reader> whileRunning(const Context& ctx, std::unique_ptr<Reader> stream) {
-  return std::make_unique<TeeReader>(std::move(stream), [ctx](std::string_view) { return ctx.Check(); });
-}
-
 Result<std::unique_ptr<Reader>> plainDiff(const Context& ctx, storage::Store& store,
                                           const std::string& layer) {
   TRY(ctx.Check());
-  return whileRunning(ctx, ReadAhead(TRY(store.Diff("", layer, {.Compression = codec::Format::kNone}))));
+  return transports::WhileRunning(
+      ctx, ReadAhead(TRY(store.Diff("", layer, {.Compression = codec::Format::kNone}))));
 }
 
 }  // namespace localstore

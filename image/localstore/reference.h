@@ -69,8 +69,6 @@ Result<std::vector<digest::Digest>> claimedDiffIDs(std::string_view config);
 
 // ---- Streams of the store, which takes no context ----
 
-// Fails once the context has ended.
-std::unique_ptr<Reader> whileRunning(const Context& ctx, std::unique_ptr<Reader> stream);
 // The plain tar stream of a layer. It holds the store's lock: destroy it before the next call to the store.
 Result<std::unique_ptr<Reader>> plainDiff(const Context& ctx, storage::Store& store,
                                           const std::string& layer);

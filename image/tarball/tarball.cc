@@ -11,6 +11,7 @@
 #include "image/compression/algorithm.h"
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci_types.h"
+#include "image/transports/blobs.h"
 
 namespace tarball {
 
@@ -84,18 +85,6 @@ class FromStart : public Reader {
   int64_t offset_ = 0;
 };
 
-// Hashes what is written to it on a thread of its own.
-std::unique_ptr<Writer> hashBeside(digest::Hasher& hasher) {
-  return Consume({}, [&hasher](const Context&, Reader& reader) -> Status {
-    FunctionWriter writer([&hasher](std::string_view data) -> Status {
-      hasher.Update(data);
-      return {};
-    });
-    TRY(Copy(writer, reader));
-    return {};
-  });
-}
-
 // A layer in another compression would pass for a plain one, with a digest of its content that is wrong.
 Status checkCompression(ReaderAt& content) {
   const auto detected = TRY(compression::DetectCompressionFormat(std::make_unique<FromStart>(content)));
@@ -105,30 +94,26 @@ Status checkCompression(ReaderAt& content) {
 }
 
 // Completes the digests and the type. Reading with inflating, and both digests, run side by side.
-Status inspect(ReaderAt& content, Layer& layer) {
+Status inspect(const Context& ctx, ReaderAt& content, Layer& layer) {
   TRY(checkCompression(content));
-  digest::Hasher compressed, plain;
-  const auto compressed_writer = hashBeside(compressed);
-  auto stream = std::make_unique<TeeReader>(std::make_unique<FromStart>(content), [&](std::string_view data) {
-    return compressed_writer->Write(data);
-  });
   // Whatever else has no gzip header is taken for a plain archive.
   const bool gzip = codec::Decompress(codec::Format::kGzip, std::make_unique<FromStart>(content)).has_value();
+  const auto file = transports::WhileRunning(ctx, std::make_unique<FromStart>(content));
+  transports::Digester stored(*file, std::nullopt);
   if (gzip) {
-    const auto plain_writer = hashBeside(plain);
-    const auto inflated = TRY(codec::Decompress(codec::Format::kGzip, Borrow(*stream)));
-    TRY(Copy(*plain_writer, *inflated));
-    TRY(plain_writer->Close());
+    const auto inflated = TRY(codec::Decompress(codec::Format::kGzip, Borrow(stored)));
+    transports::Digester plain(*inflated, std::nullopt);
+    TRY(Drain(plain));
+    layer.diff_id = plain.Digest();
   }
-  TRY(Drain(*stream));
-  TRY(compressed_writer->Close());
-  layer.digest = compressed.Sum();
-  layer.diff_id = gzip ? plain.Sum() : layer.digest;
+  TRY(Drain(stored));
+  layer.digest = stored.Digest();
+  if (!gzip) layer.diff_id = layer.digest;
   layer.media_type = gzip ? manifest::kOciLayerGzipType : manifest::kOciLayerType;
   return {};
 }
 
-Result<Layer> inspectFile(const std::string& path) {
+Result<Layer> inspectFile(const Context& ctx, const std::string& path) {
   const auto file = TRY(OpenFile(path));
   struct stat status;
   if (fstat(file->Descriptor(), &status)) {
@@ -137,17 +122,17 @@ Result<Layer> inspectFile(const std::string& path) {
   Layer layer;
   layer.size = status.st_size;
   layer.time = Time::FromUnix(status.st_mtim.tv_sec, static_cast<int32_t>(status.st_mtim.tv_nsec)).Local();
-  if (const Status read = inspect(*file, layer); !read)
+  if (const Status read = inspect(ctx, *file, layer); !read)
     return Errorf("error reading {}: {}", Quote(path), read.error());
   return layer;
 }
 
-Result<Layer> inspectInput(const std::string& content) {
+Result<Layer> inspectInput(const Context& ctx, const std::string& content) {
   Layer layer;
   layer.size = static_cast<int64_t>(content.size());
   layer.time = Time::Now();
   StringAt reader(content);
-  if (const Status read = inspect(reader, layer); !read) {
+  if (const Status read = inspect(ctx, reader, layer); !read) {
     return Errorf("error reading {}: {}", Quote(kStandardInput), read.error());
   }
   return layer;
@@ -213,7 +198,7 @@ void tarballReference::ConfigUpdate(const manifest::ImageConfig& config,
 
 std::string tarballReference::StringWithinTransport() const { return Join(filenames_, kSeparator); }
 
-Result<std::unique_ptr<ImageSource>> tarballReference::NewImageSource(const Context&,
+Result<std::unique_ptr<ImageSource>> tarballReference::NewImageSource(const Context& ctx,
                                                                       const SystemContext&) const {
   std::string comment = kDefaultComment;
   if (!config_.History.empty() && !config_.History[0].Comment.empty()) comment = config_.History[0].Comment;
@@ -227,7 +212,7 @@ Result<std::unique_ptr<ImageSource>> tarballReference::NewImageSource(const Cont
   Time newest;
   for (const std::string& path : filenames_) {
     const bool input = path == kStandardInput;
-    const Layer layer = TRY(input ? inspectInput(*stdin_) : inspectFile(path));
+    const Layer layer = TRY(input ? inspectInput(ctx, *stdin_) : inspectFile(ctx, path));
     blobs[layer.digest] = {input ? stdin_ : nullptr, input ? "" : path, layer.size};
     config.RootFS.DiffIDs.push_back(layer.diff_id);
     config.History.push_back(

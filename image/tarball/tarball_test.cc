@@ -1,5 +1,6 @@
 #include "image/tarball/tarball.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -8,6 +9,7 @@
 #include "base/json.h"
 #include "image/manifest/manifest.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace tarball {
@@ -56,6 +58,15 @@ TEST(Tarball, MakesAnImage) {
                                  descriptor(manifest::kOciLayerType, "layer") + "," +
                                  descriptor(manifest::kOciLayerGzipType, ReadFile(zipped, 1 << 30).value()) +
                                  "," + descriptor(manifest::kOciLayerType, "") + "]}");
+}
+
+TEST(Tarball, StopsReadingWithItsContext) {
+  Scratch files;
+  const auto reference = Transport().ParseReference(files.Write("plain", "layer")).value();
+  Cancelable stopped;
+  stopped.Cancel();
+  EXPECT_THAT(MessageOf(reference->NewImageSource(stopped.Get(), {})),
+              testing::HasSubstr("context canceled"));
 }
 
 TEST(Tarball, StandardInputAndGivenConfiguration) {
