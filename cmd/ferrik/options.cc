@@ -237,12 +237,13 @@ Result<std::string> parseManifestFormat(std::string_view name) {
                 Quote(name));
 }
 
-Result<Secret> promptForPassphrase(const std::string& keyFile, int input, Writer& output) {
+Result<Secret> promptForPassphrase(const Context& ctx, const std::string& keyFile, int input,
+                                   Writer& output) {
   if (!isatty(input)) {
     return Errorf("Cannot prompt for a passphrase for key {}, standard input is not a TTY", keyFile);
   }
   const auto prompt = [&] { return output.Write(fmt::format("Passphrase for key {}: ", keyFile)); };
-  Secret passphrase = TRY(password::Read(input, prompt), "Error reading password");
+  Secret passphrase = TRY(password::Read(ctx, input, prompt), "Error reading password");
   TRY(output.Write("\n"));
   return passphrase;
 }

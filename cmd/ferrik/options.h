@@ -122,7 +122,7 @@ Result<std::unique_ptr<ImageSource>> parseImageSource(const Context& ctx, const 
 // "oci", "v2s1" or "v2s2" as a MIME type.
 Result<std::string> parseManifestFormat(std::string_view name);
 // Asks on the terminal for the passphrase of a key file.
-Result<Secret> promptForPassphrase(const std::string& keyFile, int input, Writer& output);
+Result<Secret> promptForPassphrase(const Context& ctx, const std::string& keyFile, int input, Writer& output);
 
 // The image does not exist: the program ends with status 2.
 bool isNotFoundImageError(const Error& error);

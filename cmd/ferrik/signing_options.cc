@@ -33,12 +33,13 @@ Result<std::unique_ptr<signature::Signer>> signingOptions::apply(const Context& 
     options.SignSigstorePrivateKeyPassphrase = options.SignPassphrase;
   } else if (!signBySigstorePrivateKey.empty()) {
     options.SignSigstorePrivateKeyPassphrase =
-        TRY(promptForPassphrase(signBySigstorePrivateKey, STDIN_FILENO, out));
+        TRY(promptForPassphrase(ctx, signBySigstorePrivateKey, STDIN_FILENO, out));
   }
 
   if (signBySigstoreParamFile.empty()) return nullptr;
   const signature::sigstore::ParameterFileSignerOptions asked{
-      .PassphrasePrompt = [&](const std::string& key) { return promptForPassphrase(key, STDIN_FILENO, out); },
+      .PassphrasePrompt =
+          [&](const std::string& key) { return promptForPassphrase(ctx, key, STDIN_FILENO, out); },
       .Output = options.ReportWriter};
   auto signer = TRY(signature::sigstore::NewSignerFromParameterFile(ctx, signBySigstoreParamFile, asked),
                     "Error using --sign-by-sigstore");

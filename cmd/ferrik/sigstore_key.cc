@@ -45,8 +45,9 @@ Status generateSigstoreKeyOptions::run(const commandline::Arguments& arguments, 
   const std::string public_path = outputPrefix + ".pub", private_path = outputPrefix + ".private";
   TRY(ensurePathDoesNotExist(public_path));
   TRY(ensurePathDoesNotExist(private_path));
-  const Secret passphrase = TRY(passphraseFile.empty() ? promptForPassphrase(private_path, STDIN_FILENO, out)
-                                                       : signature::ReadPassphraseFile(passphraseFile));
+  const Secret passphrase =
+      TRY(passphraseFile.empty() ? promptForPassphrase({}, private_path, STDIN_FILENO, out)
+                                 : signature::ReadPassphraseFile(passphraseFile));
   const auto keys = TRY(signature::sigstore::GenerateKeyPair(passphrase), "Error generating key pair");
   TRY(writeNewFile(private_path, keys.PrivateKey, 0600), "Error writing private key to {}",
       Quote(private_path));

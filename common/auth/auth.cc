@@ -123,7 +123,7 @@ struct Credentials {
 };
 
 // Asks for what is not given.
-Result<Credentials> getUserAndPass(const LoginOptions& options, const Secret& given,
+Result<Credentials> getUserAndPass(const Context& ctx, const LoginOptions& options, const Secret& given,
                                    const std::string& stored) {
   Credentials result{options.Username, given};
   if (result.username.empty()) {
@@ -136,7 +136,7 @@ Result<Credentials> getUserAndPass(const LoginOptions& options, const Secret& gi
   }
   if (result.password.Empty()) {
     const auto prompt = [&] { return options.Stdout->Write("Password: "); };
-    result.password = TRY(password::Read(STDIN_FILENO, prompt), "reading password");
+    result.password = TRY(password::Read(ctx, STDIN_FILENO, prompt), "reading password");
     TRY(options.Stdout->Write("\n"));
   }
   result.username = TrimSpace(result.username);
@@ -205,7 +205,7 @@ Status Login(const Context& ctx, const SystemContext& given, const LoginOptions&
   }
 
   const Credentials credentials =
-      TRY(getUserAndPass(options, password, stored.Username), "getting username and password");
+      TRY(getUserAndPass(ctx, options, password, stored.Username), "getting username and password");
   if (const Status checked =
           docker::CheckAuth(ctx, sys, credentials.username, credentials.password, registry);
       !checked) {

@@ -1,14 +1,13 @@
 #include "common/password/password.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
 
-#include "base/io.h"
+#include "base/poll.h"
 
 namespace password {
 
@@ -59,7 +58,7 @@ class SilentTerminal {
 
 }  // namespace
 
-Result<Secret> Read(int terminal, const std::function<Status()>& prompt) {
+Result<Secret> Read(const Context& ctx, int terminal, const std::function<Status()>& prompt) {
   termios settings;
   if (tcgetattr(terminal, &settings) != 0) return MakeSystemError(errno);
   const SignalPipe signals;
@@ -70,14 +69,15 @@ Result<Secret> Read(int terminal, const std::function<Status()>& prompt) {
   if (tcsetattr(terminal, TCSANOW, &settings) != 0) return MakeSystemError(errno);
   TRY(prompt());
 
+  const Poller poller(ctx);
   std::string line;
   line.reserve(4096);  // the longest line that a terminal gives, so that no copy of it stays behind
   while (true) {
     pollfd ready[] = {{terminal, POLLIN, 0}, {signals.Get(), POLLIN, 0}};
-    if (poll(ready, 2, -1) < 0 && errno != EINTR) return MakeSystemError(errno, "poll");
-    if (ready[1].revents) {
+    if (const Status waited = poller.Wait(ready); !waited || ready[1].revents) {
       static_cast<void>(Secret(std::move(line)));
-      return Errorf("interrupted");
+      tcflush(terminal, TCIFLUSH);  // or the shell would show what was typed so far
+      return waited ? Errorf("interrupted") : waited.error();
     }
     if (!ready[0].revents) continue;
     char c;

@@ -80,6 +80,10 @@ TEST(Login, AsksAtTheTerminal) {
   EXPECT_FALSE(interrupted.Program().Wait());
   EXPECT_TRUE(interrupted.Echoes()) << "the terminal has its settings back";
 
+  Dialogue late(ferrik, {"--command-timeout=1s", "login", "-u", "user", registry.Host()});
+  late.Await("reading password: context deadline exceeded");
+  EXPECT_TRUE(late.Echoes());
+
   Dialogue nameless(ferrik, {"login", "--tls-verify=false", "--authfile=none.json", registry.Host()});
   nameless.Await("Username: ");
   EXPECT_TRUE(nameless.Program().Signal(SIGINT));
