@@ -7,6 +7,7 @@
 #include "base/limits.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "image/transports/blobs.h"
 #include "storage/archive/compression.h"
 #include "storage/chunked/differ/differ.h"
 
@@ -43,7 +44,7 @@ std::unique_ptr<Writer> plainHasher(const Context& ctx, digest::Hasher& hasher) 
       hasher.Update(data);
       return {};
     };
-    TRY(Drain(*SeeBeside(whileRunning(ctx, std::move(*plain)), hash)));
+    TRY(Drain(*SeeBeside(transports::WhileRunning(ctx, std::move(*plain)), hash)));
     return {};
   });
 }
