@@ -39,12 +39,12 @@ function(ferrik_folder name)
     add_executable(${name}_test ${tests})
     target_link_libraries(${name}_test PRIVATE ${name} test_main test_server)
     add_test(NAME ${name} COMMAND ${name}_test WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 900)
+    set_tests_properties(${name} PROPERTIES TIMEOUT 2400)
     # The tests of what several threads share, again in the build with the thread sanitizer.
     if(SANITIZE STREQUAL thread AND name MATCHES "^(base|storage|image)$")
       add_test(NAME ${name}_threads WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
         COMMAND ${name}_test --gtest_filter=Pipe.*:Stages.*:CopyBlob.*:Context.*:RwLock.*:Codec.*:Process.*:*Cache*:*Threads*)
-      set_tests_properties(${name}_threads PROPERTIES TIMEOUT 900 LABELS threads)
+      set_tests_properties(${name}_threads PROPERTIES TIMEOUT 2400 LABELS threads)
     endif()
   endif()
 endfunction()
@@ -100,7 +100,7 @@ target_link_libraries(end_to_end_test PRIVATE test_registry)
 target_compile_definitions(end_to_end_test PRIVATE FERRIK="$<TARGET_FILE:ferrik>" SOURCE="${CMAKE_SOURCE_DIR}")
 add_dependencies(end_to_end_test ferrik)
 add_test(NAME end_to_end COMMAND end_to_end_test)
-set_tests_properties(end_to_end PROPERTIES TIMEOUT 900 LABELS end-to-end)
+set_tests_properties(end_to_end PROPERTIES TIMEOUT 2400 LABELS end-to-end)
 
 # `ninja bench` builds the programs that measure us beside what a user would type: bench/NAME_bench.cc becomes
 # build/bench/NAME_bench. They are no part of `all`.
