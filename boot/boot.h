@@ -1,12 +1,6 @@
-// From a boot loader's jump to the running kernel: entries of the boot protocol, page tables, unpacking and
-// placing.
-//
-//   boot_entry_32 -> boot_entry_64 -> copy to the end of the buffer -> relocated_start
-//     -> boot_unpack_kernel -> kernel
-//
-// The stub moves to the end of the buffer that the loader reserved (init_size bytes), so that the kernel can
-// be unpacked from its start. Interrupts stay off throughout; a page fault maps the 2 MB around the address
-// and goes on.
+// The 64-bit stub: what both ways in, loader/ and efi/, and the confidential guests of guest/ build on. That
+// is the image's own symbols, page tables, unpacking and placing the kernel, and the firmware's tables as
+// they lie in memory. Nothing here calls the firmware or a hypervisor.
 #pragma once
 
 #include "boot/lib/lib.h"
@@ -29,19 +23,6 @@ extern const uint32_t kernel_relocation_span;  // from its first byte to its zer
 extern const char build_banner[];  // what was built, by whom; build_banner_size counts the final 0
 extern const uint32_t build_banner_size;
 
-// ---- Entries (assembly) -------------------------------------------------------------------------
-
-// ESI: boot parameters; 32-bit protected mode, flat segments, paging off. With efi_firmware_is_64bit 0 it
-// only enters long mode, on the loaded image's own page tables, and goes on at efi_mixed_mode_continue; of
-// the page it then uses nothing but the `scratch` word, which it overwrites.
-void boot_entry_32();
-// RSI: boot parameters; identity map of image, page and command line. When the paging depth has to be
-// switched, the first megabyte and the whole init_size buffer must be mapped as well: no page fault is served
-// that early.
-void boot_entry_64();
-// 32-bit code: EAX = 0 when the processor can run the kernel, else 1. Clobbers EBX, ECX, EDX; needs a stack.
-void check_cpu_long_mode();
-
 // Template of the code that switches between 4- and 5-level paging, never run in place. Copy it below 4 GB,
 // add the copy's address to the 32-bit word at paging_trampoline_fixup, and call it with a top-level table
 // below 4 GB and a GDT loaded that has 32-bit code at 0x08 and 64-bit code at 0x10.
@@ -49,24 +30,14 @@ extern const uint8_t paging_mode_trampoline[];
 extern const uint8_t paging_trampoline_size;    // bytes of code
 extern const uint16_t paging_trampoline_fixup;  // offset in the template
 
+}  // extern "C"
+
 // The registers of an interrupted instruction. Handlers may change every register and ip.
 struct exception_frame {
   uint64_t r15, r14, r13, r12, rbp, rbx, r11, r10, r9, r8, rax, rcx, rdx, rsi, rdi;
   uint64_t error_code;
   uint64_t ip, cs, flags, sp, ss;
 };
-
-void install_early_idt();
-void install_boot_idt();
-void drop_boot_idt();
-void boot_page_fault_handler(exception_frame* frame, uint64_t error_code);
-void ignore_nmi(exception_frame* frame, uint64_t error_code);
-
-void choose_paging_levels(boot_params* params, void* switch_page);
-void build_boot_identity_map(boot_params* params);
-uint64_t boot_unpack_kernel(boot_params* params, uint64_t output);  // the kernel's entry address
-
-}  // extern "C"
 
 // ---- Page tables --------------------------------------------------------------------------------
 
@@ -93,12 +64,17 @@ struct identity_map_info {
 };
 // Maps [start, end) with 2 MB pages; what is present already stays. 0, or kErrNoMemory.
 int kernel_ident_mapping_init(identity_map_info* info, uint64_t* top_level, uint64_t start, uint64_t end);
-void map_identity_range(uint64_t start, uint64_t end);  // in the tables in use; fatal when they are full
 
-// Change one 4 KB page of the tables in use, splitting the 2 MB page around it. 0, or kErrNoMemory.
-int mark_page_decrypted(uint64_t address);
-int mark_page_encrypted(uint64_t address);
-int mark_page_not_present(uint64_t address);
+// Begins the stub's own map at top_level_table, with tables from page_table_area; the caller loads CR3.
+void start_identity_map();
+void map_identity_range(uint64_t start, uint64_t end);  // in that map; fatal when its tables are full
+
+// The entry that maps this 4 KB page alone: the 2 MB page around it is split. nullptr when no table is left.
+uint64_t* small_page_entry(uint64_t address);
+constexpr uint64_t kPagePresent = 0x1;
+
+// Switches to five levels where the processor has them and the command line allows it, else to four.
+extern "C" void choose_paging_levels(boot_params* params, void* switch_page);
 
 // ---- The kernel ---------------------------------------------------------------------------------
 
@@ -125,5 +101,26 @@ uint64_t efi_find_system_table(const boot_params* params);
 int efi_config_table_array(const boot_params* params, uint64_t* array, uint32_t* count);  // 0 or kErrInvalid
 uint64_t efi_find_config_table(const boot_params* params, uint64_t array, uint32_t count,
                                const efi_guid& guid);
+
+// clang-format off
+enum efi_memory_type : uint32_t {
+  EfiReservedMemoryType, EfiLoaderCode, EfiLoaderData, EfiBootServicesCode, EfiBootServicesData,
+  EfiRuntimeServicesCode, EfiRuntimeServicesData, EfiConventionalMemory, EfiUnusableMemory, EfiACPIReclaimMemory,
+  EfiACPIMemoryNVS, EfiMemoryMappedIO, EfiMemoryMappedIOPortSpace, EfiPalCode, EfiPersistentMemory,
+  EfiUnacceptedMemoryType,
+};
+// clang-format on
+constexpr uint64_t EFI_MEMORY_WB = 0x8, EFI_MEMORY_XP = 0x4000, EFI_MEMORY_MORE_RELIABLE = 0x10000,
+                   EFI_MEMORY_RO = 0x20000, EFI_MEMORY_SP = 0x40000;
+
+struct efi_memory_descriptor {  // the firmware's descriptors may be longer: walk by the size that it reports
+  uint32_t type, pad;
+  uint64_t physical_start, virtual_start, pages, attribute;
+};
+
+// Memory with EFI_MEMORY_SP is kept for a special purpose, unless the firmware's way in has read
+// "efi=nosoftreserve".
+extern bool opt_nosoftreserve;
+bool efi_honours_soft_reserved();
 
 }  // namespace boot

@@ -5,6 +5,8 @@
 
 namespace boot {
 
+bool opt_nosoftreserve;
+
 efi_kind efi_boot_kind(const boot_params* params) {
   switch (params->efi_info.efi_loader_signature) {
     case kEfiSignature64:
@@ -55,5 +57,7 @@ uint64_t efi_find_config_table(const boot_params* params, uint64_t array, uint32
   }
   return 0;
 }
+
+bool efi_honours_soft_reserved() { return !opt_nosoftreserve; }
 
 }  // namespace boot

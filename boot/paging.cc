@@ -2,7 +2,6 @@
 // needed and grows with every page fault. Tables come from the fixed page_table_area and are never given
 // back.
 #include "boot/boot.h"
-#include "boot/guest/guest.h"
 #include "boot/lib/hw.h"
 
 namespace boot {
@@ -16,7 +15,7 @@ uint64_t top_level_table;
 
 namespace {
 
-constexpr uint64_t kPresent = 0x1, kLarge = 0x80, kGlobal = 0x100;
+constexpr uint64_t kLarge = 0x80, kGlobal = 0x100;
 constexpr uint64_t kTableFlags = 0x63;    // present, writable, accessed, dirty
 constexpr uint64_t kLeafFlags = 0x1e3;    // and large, global
 constexpr uint64_t kFiveLevels = 0x1000;  // CR4.LA57
@@ -30,7 +29,6 @@ uint8_t trampoline_save_area[0x2000];
 uint64_t* table_at(uint64_t entry) {
   return static_cast<uint64_t*>(hw::physical(entry & phys_addr_mask & ~cbit_mask & ~(kPage - 1)));
 }
-uint64_t address_of(const void* pointer) { return reinterpret_cast<uint64_t>(pointer); }
 
 // Fills the slots of one table, and the tables below it, that [start, end) touches.
 int fill_table(const identity_map_info& info, uint64_t* table, unsigned shift, uint64_t start, uint64_t end) {
@@ -40,11 +38,11 @@ int fill_table(const identity_map_info& info, uint64_t* table, unsigned shift, u
     if (next > end || next < at) next = end;
     uint64_t& entry = table[at >> shift & 511];
     if (shift == kDirectoryShift) {
-      if (!(entry & (kPresent | kLarge | kGlobal)))
+      if (!(entry & (kPagePresent | kLarge | kGlobal)))
         entry = (align_down(at, slot) - info.offset) | info.leaf_flags;
       continue;
     }
-    if (!(entry & kPresent)) {
+    if (!(entry & kPagePresent)) {
       if (shift == kThirdLevelShift && info.gigabyte_leaves) {
         entry = (align_down(at, slot) - info.offset) | info.leaf_flags;
         continue;
@@ -66,29 +64,6 @@ uint64_t* directory_entry(uint64_t address) {
   for (unsigned shift = top_level_shift; shift > kDirectoryShift; shift -= 9)
     table = table_at(table[address >> shift & 511]);
   return &table[address >> kDirectoryShift & 511];
-}
-
-int change_page_flags(uint64_t address, uint64_t set, uint64_t clear) {
-  [[maybe_unused]] const uint64_t touched = hw::at<volatile uint64_t>(address);  // a page fault maps it
-  uint64_t* directory = directory_entry(address);
-  if (*directory & kLarge) {
-    auto* pages = static_cast<uint64_t*>(alloc_table_page(&table_pool));
-    if (!pages) return kErrNoMemory;
-    const uint64_t first = *directory & ~kLarge;
-    for (uint64_t i = 0; i < 512; ++i) pages[i] = first + i * kPage;
-    *directory = address_of(pages) | map_info.table_flags;
-    hw::write_cr3(top_level_table);
-  }
-  uint64_t& entry = table_at(*directory)[address >> 12 & 511];
-
-  if ((set | clear) & cbit_mask) {
-    hw::flush_cache_page(address);
-    if (clear) make_page_shared(align_down(address, kPage));
-  }
-  entry = (entry | set) & ~clear;
-  if (set & cbit_mask) make_page_private(align_down(address, kPage));
-  hw::write_cr3(top_level_table);
-  return 0;
 }
 
 // Two free pages below 1 MB: under the BIOS data area's end of memory, in the last RAM that the memory map
@@ -140,11 +115,21 @@ void map_identity_range(uint64_t start, uint64_t end) {
     boot_fatal("Error: kernel_ident_mapping_init() failed\n");
 }
 
-int mark_page_decrypted(uint64_t address) { return change_page_flags(address, 0, cbit_mask); }
-int mark_page_encrypted(uint64_t address) { return change_page_flags(address, cbit_mask, 0); }
-int mark_page_not_present(uint64_t address) { return change_page_flags(address, 0, kPresent); }
+uint64_t* small_page_entry(uint64_t address) {
+  [[maybe_unused]] const uint64_t touched = hw::at<volatile uint64_t>(address);  // a page fault maps it
+  uint64_t* directory = directory_entry(address);
+  if (*directory & kLarge) {
+    auto* pages = static_cast<uint64_t*>(alloc_table_page(&table_pool));
+    if (!pages) return nullptr;
+    const uint64_t first = *directory & ~kLarge;
+    for (uint64_t i = 0; i < 512; ++i) pages[i] = first + i * kPage;
+    *directory = address_of(pages) | map_info.table_flags;
+    hw::write_cr3(top_level_table);
+  }
+  return &table_at(*directory)[address >> 12 & 511];
+}
 
-void build_boot_identity_map(boot_params* params) {
+void start_identity_map() {
   phys_addr_mask &= ~cbit_mask;
   map_info = {.alloc_page = alloc_table_page,
               .context = &table_pool,
@@ -164,23 +149,6 @@ void build_boot_identity_map(boot_params* params) {
                 .used = 0};
   mem_fill(table_pool.base, 0, table_pool.size);
   if (!keep) top_level_table = address_of(alloc_table_page(&table_pool));
-
-  active_boot_params = params;
-  map_identity_range(address_of(image_start), address_of(image_end));
-  map_identity_range(address_of(params), address_of(params) + sizeof(*params));
-  map_identity_range(command_line_address(), command_line_address() + 2048);
-  sev_map_blob_pages(top_level_table);
-  hw::write_cr3(top_level_table);
-
-  // Only now: the loader need not have mapped these records, and a fault is mended in the tables that are in
-  // use.
-  for (uint64_t at = params->hdr.setup_data; at;) {
-    map_identity_range(at, at + sizeof(setup_data));
-    const auto& node = hw::at<setup_data>(at);
-    map_identity_range(at, at + sizeof(node) + node.len);
-    at = node.next;
-  }
-  check_snp_features();
 }
 
 void choose_paging_levels(boot_params* params, void* switch_page) {

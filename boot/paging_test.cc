@@ -6,9 +6,9 @@
 #include <memory>
 #include <string>
 
-#include "boot/boot.h"
 #include "boot/guest/guest.h"
 #include "boot/lib/hw.h"
+#include "boot/loader/loader.h"
 #include "boot/tests/simulated/machine.h"
 
 namespace boot {

@@ -3,7 +3,6 @@
 // still in use.
 #include "boot/random.h"
 
-#include "boot/efi/efi.h"
 #include "boot/lib/hw.h"
 
 namespace boot {

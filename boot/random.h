@@ -21,8 +21,8 @@ struct memory_region {
 constexpr int kMaxImmovableRegions = 2048;
 extern memory_region immovable_regions[kMaxImmovableRegions];  // memory that is not hot-pluggable
 
-uint64_t
-locate_acpi_rsdp();  // physical address, 0 when there is none; fatal when EFI tables are announced but absent
+// The physical address, 0 when there is none; fatal when EFI tables are announced but absent.
+uint64_t locate_acpi_rsdp();
 int read_srat_immovable();  // fills immovable_regions and returns how many there are; 0 on any problem
 
 }  // namespace boot

@@ -7,7 +7,6 @@
 #include <set>
 #include <string>
 
-#include "boot/efi/efi.h"
 #include "boot/tests/simulated/machine.h"
 
 namespace boot {

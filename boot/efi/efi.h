@@ -40,7 +40,7 @@ void efi_write_utf16(const char16* text);
 
 // ---- Options and command line -------------------------------------------------------------------
 
-extern bool opt_nokaslr, opt_noinitrd, opt_no5lvl, opt_nochunk, opt_nosoftreserve, opt_disable_bus_master;
+extern bool opt_nokaslr, opt_noinitrd, opt_no5lvl, opt_nochunk, opt_disable_bus_master;
 uint64_t efi_get_config_table(const efi_guid& guid);  // 0 without one
 efi_status efi_read_options(const char* command_line);
 char* efi_build_cmdline(fw_address loaded_image, int* length);  // UTF-8 in pool memory; nullptr: no memory
@@ -91,7 +91,6 @@ struct efi_memory_map_record {
 efi_status efi_fetch_memory_map(efi_memory_map_record** map, bool install);
 efi_status efi_alloc_pages_below(uint64_t size, uint64_t* address, uint64_t max);  // EfiLoaderData
 void efi_free_pages(uint64_t size, uint64_t address);                              // nothing for size 0
-bool efi_honours_soft_reserved();
 efi_status exit_boot(boot_params* params, fw_address image);
 // True from the first ExitBootServices on, whatever it returned: no firmware call may follow.
 extern bool efi_boot_services_gone;
@@ -106,7 +105,6 @@ efi_status efi_alloc_random_place(uint64_t size, uint64_t alignment, uint64_t* a
                                   efi_memory_type type, uint64_t limit);
 void efi_allow_unaccepted_memory();
 efi_status efi_setup_unaccepted_bitmap(uint32_t descriptor_count, efi_memory_map_record* map);
-void efi_mark_unaccepted(uint64_t start, uint64_t end);
 void efi_unprotect_range(uint64_t start, uint64_t size);
 
 }  // namespace boot

@@ -23,22 +23,6 @@ constexpr efi_status EFI_SUCCESS = 0, EFI_LOAD_ERROR = kEfiError | 1, EFI_INVALI
                      EFI_OUT_OF_RESOURCES = kEfiError | 9, EFI_NOT_FOUND = kEfiError | 14,
                      EFI_TIMEOUT = kEfiError | 18;
 
-// clang-format off
-enum efi_memory_type : uint32_t {
-  EfiReservedMemoryType, EfiLoaderCode, EfiLoaderData, EfiBootServicesCode, EfiBootServicesData,
-  EfiRuntimeServicesCode, EfiRuntimeServicesData, EfiConventionalMemory, EfiUnusableMemory, EfiACPIReclaimMemory,
-  EfiACPIMemoryNVS, EfiMemoryMappedIO, EfiMemoryMappedIOPortSpace, EfiPalCode, EfiPersistentMemory,
-  EfiUnacceptedMemoryType,
-};
-// clang-format on
-constexpr uint64_t EFI_MEMORY_WB = 0x8, EFI_MEMORY_XP = 0x4000, EFI_MEMORY_MORE_RELIABLE = 0x10000,
-                   EFI_MEMORY_RO = 0x20000, EFI_MEMORY_SP = 0x40000;
-
-struct efi_memory_descriptor {  // the firmware's descriptors may be longer: walk by the size that it reports
-  uint32_t type, pad;
-  uint64_t physical_start, virtual_start, pages, attribute;
-};
-
 extern "C" {
 extern uint8_t efi_firmware_is_64bit;  // 1; 0 in mixed mode
 }

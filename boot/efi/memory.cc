@@ -235,8 +235,6 @@ void efi_free_pages(uint64_t size, uint64_t address) {
   if (size) fw::free_pages(address, pages_for(size));
 }
 
-bool efi_honours_soft_reserved() { return !opt_nosoftreserve; }
-
 efi_status exit_boot(boot_params* params, fw_address image) {
   e820_overflow overflow;
   efi_status status = efi_size_e820_overflow(&overflow);

@@ -4,7 +4,7 @@
 
 namespace boot {
 
-bool opt_nokaslr, opt_noinitrd, opt_no5lvl, opt_nochunk, opt_nosoftreserve, opt_disable_bus_master;
+bool opt_nokaslr, opt_noinitrd, opt_no5lvl, opt_nochunk, opt_disable_bus_master;
 
 namespace {
 

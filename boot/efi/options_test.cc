@@ -98,7 +98,7 @@ struct LoadedImage : testing::Test {
     return content;
   }
 
-  // ---- Functions that the firmware offers ----
+  // ---- Functions that the firmware offers -------------------------------------------------------
 
   static void SetFunctions(FileObject* file) {
     file->slots[1] = NativeAddress<&LoadedImage::Open>();
@@ -380,7 +380,7 @@ TEST_F(LoadedImage, MeasuredIntoPcr9) {
   EXPECT_EQ(firmware.console, "EFI stub: WARNING: Failed to measure data for event 0: 0x8000000000000007\n");
 }
 
-// ---- Files named by a whole device path -----------------------------------------------------------
+// ---- Files named by a whole device path ---------------------------------------------------------
 
 struct DevicePath : LoadedImage {
   static DevicePath* current;

@@ -36,6 +36,10 @@ bool is_ghcb_page(uint64_t address);
 void shutdown_boot_ghcb();
 void make_page_private(uint64_t address);
 void make_page_shared(uint64_t address);
+// Change one 4 KB page of the tables in use, splitting the 2 MB page around it. 0, or kErrNoMemory.
+int mark_page_decrypted(uint64_t address);
+int mark_page_encrypted(uint64_t address);
+int mark_page_not_present(uint64_t address);
 void snp_accept_range(uint64_t start, uint64_t end);
 // Accepts page by page with MSR requests only, for use while the firmware's tables are live.
 void snp_accept_range_msr(uint64_t start, uint64_t end);
@@ -57,6 +61,7 @@ constexpr efi_guid kUnacceptedMemoryTable{
     0xd5d1de3c, 0x105c, 0x44f9, {0x9e, 0xa9, 0xbc, 0xef, 0x98, 0x12, 0x00, 0x31}};
 extern efi_unaccepted_memory* unaccepted_memory_table;
 
+void efi_mark_unaccepted(uint64_t start, uint64_t end);
 void accept_pending_memory(uint64_t start, uint64_t end);
 
 void bitmap_set_range(uint64_t* bitmap, uint32_t first, uint32_t count);

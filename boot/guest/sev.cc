@@ -31,8 +31,6 @@ static_assert(sizeof(cc_blob) == 40);
 constexpr uint32_t kBlobMagic = 0x45444d41;  // "AMDE"
 constexpr efi_guid kBlobTable{0x067b1f5f, 0xcf26, 0x44c5, {0x85, 0x54, 0x93, 0xd7, 0x77, 0x91, 0x2d, 0x42}};
 
-uint64_t address_of(const void* pointer) { return reinterpret_cast<uint64_t>(pointer); }
-
 bool processor_has_sev() { return hw::cpuid(0x80000000).eax >= kSevLeaf && hw::cpuid(kSevLeaf).eax & 2; }
 
 // ---- What the firmware handed over --------------------------------------------------------------
@@ -91,6 +89,19 @@ void validate_page(uint64_t address, bool validate) {
 void accept_page(uint64_t address) {
   request_page_state(address, kPrivate);
   validate_page(address, true);
+}
+
+int change_page_flags(uint64_t address, uint64_t set, uint64_t clear) {
+  uint64_t* entry = small_page_entry(address);
+  if (!entry) return kErrNoMemory;
+  if ((set | clear) & cbit_mask) {
+    hw::flush_cache_page(address);
+    if (clear) make_page_shared(align_down(address, kPage));
+  }
+  *entry = (*entry | set) & ~clear;
+  if (set & cbit_mask) make_page_private(align_down(address, kPage));
+  hw::write_cr3(top_level_table);
+  return 0;
 }
 
 struct page_state_request {
@@ -216,6 +227,10 @@ void make_page_shared(uint64_t address) {
   validate_page(address, false);
   request_page_state(address, kShared);
 }
+
+int mark_page_decrypted(uint64_t address) { return change_page_flags(address, 0, cbit_mask); }
+int mark_page_encrypted(uint64_t address) { return change_page_flags(address, cbit_mask, 0); }
+int mark_page_not_present(uint64_t address) { return change_page_flags(address, 0, kPagePresent); }
 
 void snp_accept_range(uint64_t start, uint64_t end) {
   if (!active_ghcb && !setup_boot_ghcb()) ghcb_terminate(kSnp, kPageStateFailed);

@@ -2,6 +2,8 @@
 #include "boot/lib/lib.h"
 
 namespace boot {
+
+boot_params* active_boot_params;
 namespace {
 
 bool is_separator(char c) { return uint8_t(c) <= ' '; }

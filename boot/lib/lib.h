@@ -30,6 +30,7 @@ constexpr uint64_t align_down(uint64_t value, uint64_t alignment) { return value
 constexpr uint64_t align_up(uint64_t value, uint64_t alignment) {
   return align_down(value + alignment - 1, alignment);
 }
+inline uint64_t address_of(const void* pointer) { return reinterpret_cast<uint64_t>(pointer); }
 
 // The boot parameters page in use; set first thing on every path.
 extern boot_params* active_boot_params;

@@ -26,7 +26,7 @@ struct rw_semaphore;
 struct sk_buff;
 struct skb_shared_hwtstamps;
 
-// ---- Locks and scheduling
+// ---- Locks and scheduling ----
 
 // Guards the list of per-namespace operations. Taken before the routing-netlink lock, never while that is
 // held.
@@ -47,7 +47,7 @@ struct lock_class_key {
   uint8_t subkeys[8];
 };
 
-// ---- Processors and their memory
+// ---- Processors and their memory ----
 
 inline constexpr unsigned kGfpKernel = 0xcc0;  // may wait, reclaim memory and start I/O
 
@@ -61,7 +61,7 @@ unsigned long _find_next_bit(const unsigned long* bits, unsigned long size, unsi
 void __percpu* __alloc_percpu_gfp(size_t size, size_t alignment, unsigned gfp);
 void free_percpu(void __percpu* memory);
 
-// ---- Module parameters
+// ---- Module parameters ----
 
 struct kernel_param;
 
@@ -77,7 +77,7 @@ struct kernel_param {
   void* arg;
 };
 
-// ---- Packets
+// ---- Packets ----
 
 enum { SKBTX_SW_TSTAMP = 1 << 1 };
 
@@ -97,7 +97,7 @@ void skb_tstamp_tx(sk_buff* packet, skb_shared_hwtstamps* stamps);
 // Gives up one reference to a packet that reached its destination.
 void consume_skb(sk_buff* packet);
 
-// ---- Network devices
+// ---- Network devices ----
 
 using netdev_features_t = uint64_t;
 
@@ -203,7 +203,7 @@ int eth_validate_addr(net_device* device);
 int ethtool_op_get_ts_info(net_device* device, ethtool_ts_info* info);
 void get_random_bytes(void* buffer, size_t size);
 
-// ---- The link registry
+// ---- The link registry ----
 
 enum { IFLA_ADDRESS = 1, IFLA_MAX = 63 };
 

@@ -42,7 +42,7 @@ class Firmware {
   ~Firmware();  // fails the test when pool memory is left that was neither installed nor expected
   static Firmware* current;
 
-  // ---- What the test scripts ----
+  // ---- What the test scripts --------------------------------------------------------------------
 
   std::vector<efi_memory_descriptor> memory;  // reported 8 bytes longer than the structure
   std::map<std::u16string, std::pair<uint32_t, std::string>> variables;  // attributes, value; any vendor
@@ -60,7 +60,7 @@ class Firmware {
   void FindPath(const efi_guid& guid, uint64_t handle, const void* rest);
   void SetVendor(const std::u16string& name, uint32_t revision = 0x20046);
 
-  // ---- What the test looks at ----
+  // ---- What the test looks at -------------------------------------------------------------------
 
   std::string console;  // UTF-8, lines end in "\n"
   struct Block {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "boot/guest/ghcb.h"
+#include "boot/loader/loader.h"
 #include "boot/tests/simulated/machine.h"
 
 namespace boot {

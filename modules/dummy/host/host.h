@@ -20,7 +20,7 @@ namespace host {
 // Ends the process with `rule` unless the module kept it.
 void Require(bool kept, const char* rule);
 
-// ---- Processors
+// ---- Processors ----
 
 inline constexpr unsigned kProcessors = 32;
 
@@ -46,7 +46,7 @@ class ReadSection {
 // Waits until every section has ended that was open at the call.
 void Synchronize();
 
-// ---- Packets
+// ---- Packets ----
 
 // The caller's reference passes on to whoever it gives the packet to. `released` runs when the last one is
 // gone.
@@ -59,7 +59,7 @@ struct Packet : sk_buff {
 };
 Packet* NewPacket(uint32_t length, uint8_t tx_flags = 0);
 
-// ---- Links: what a user reaches through routing-netlink. All take the lock themselves.
+// ---- Links: what a user reaches through routing-netlink. All take the lock themselves. ----
 
 using Address = std::vector<uint8_t>;
 
@@ -83,7 +83,7 @@ rtnl_link_stats64 DeletedStatistics();
 // is no such device, or it is not up.
 int Transmit(int index, sk_buff* packet);
 
-// ---- Faults and leaks
+// ---- Faults and leaks ----
 
 enum class Fault { kDevice, kProcessorMemory, kRegistration };
 // Lets the nth such operation from now fail, once. 0: none.

@@ -23,7 +23,7 @@ struct rw_semaphore {
 namespace host {
 namespace {
 
-// ---- Processors
+// ---- Processors ----
 //
 // Every processor has a unit of memory, one after the other. A per-processor reference is an offset into the
 // unit, and this_cpu_off, at offset 0, holds the unit's address.

@@ -1,13 +1,11 @@
-// The main sequence behind a boot loader: clean up what it handed over, start the console, choose the
-// kernel's place, unpack it there.
-#include "boot/boot.h"
+// The main sequence behind a boot loader: map what it handed over and clean it up, start the console, choose
+// the kernel's place, unpack it there.
 #include "boot/guest/guest.h"
 #include "boot/lib/hw.h"
+#include "boot/loader/loader.h"
 #include "boot/random.h"
 
 namespace boot {
-
-boot_params* active_boot_params;
 
 namespace {
 
@@ -60,6 +58,26 @@ void find_screen(const screen_info& screen) {
 }
 
 }  // namespace
+
+void build_boot_identity_map(boot_params* params) {
+  start_identity_map();
+  active_boot_params = params;
+  map_identity_range(address_of(image_start), address_of(image_end));
+  map_identity_range(address_of(params), address_of(params) + sizeof(*params));
+  map_identity_range(command_line_address(), command_line_address() + 2048);
+  sev_map_blob_pages(top_level_table);
+  hw::write_cr3(top_level_table);
+
+  // Only now: the loader need not have mapped these records, and a fault is mended in the tables that are in
+  // use.
+  for (uint64_t at = params->hdr.setup_data; at;) {
+    map_identity_range(at, at + sizeof(setup_data));
+    const auto& node = hw::at<setup_data>(at);
+    map_identity_range(at, at + sizeof(node) + node.len);
+    at = node.next;
+  }
+  check_snp_features();
+}
 
 uint64_t boot_unpack_kernel(boot_params* params, uint64_t output) {
   params->hdr.loadflags &= ~kAddressRandomised;

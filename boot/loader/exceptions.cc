@@ -1,8 +1,8 @@
 // Interrupt tables of the 64-bit code. Three follow each other: first only #VC, served without a shared page;
 // then page faults, NMIs and #VC with it; and none at all when the kernel is entered.
-#include "boot/boot.h"
 #include "boot/guest/guest.h"
 #include "boot/lib/hw.h"
+#include "boot/loader/loader.h"
 
 namespace boot {
 

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "boot/efi/efi.h"
+#include "boot/loader/loader.h"
 #include "boot/tests/simulated/image.h"
 #include "boot/tests/simulated/kernel.h"
 #include "boot/tests/simulated/sev_guest.h"
