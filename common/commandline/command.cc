@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "base/text.h"
 
@@ -141,8 +142,8 @@ Status printHelpOf(Command& root, const Arguments& names, Writer& out) {
 // clang-format off
 constexpr char kBashCompletion[] = R"bash(# Completion of %s for bash: source it, or store it in /usr/share/bash-completion/completions/%s.
 _%s_complete() {
-  local word=${COMP_WORDS[COMP_CWORD]} IFS=$'\n' candidates
-  candidates=$("${COMP_WORDS[0]}" __complete "${COMP_WORDS[@]:1:COMP_CWORD}" 2>/dev/null)
+  local program=${COMP_WORDS[0]/#\~\//$HOME/} word=${COMP_WORDS[COMP_CWORD]} IFS=$'\n' candidates
+  candidates=$("$program" __complete "${COMP_WORDS[@]:1:COMP_CWORD}" 2>/dev/null)
   # A minus sign at the end: no file name can stand here.
   if [[ $candidates == *- ]]; then compopt +o default; fi
   COMPREPLY=($(compgen -W "${candidates%-}" -- "$word"))
@@ -153,39 +154,53 @@ complete -o default -F _%s_complete %s
 )bash";
 // clang-format on
 
+// Whether the word is an option whose value is the next word.
+bool awaitsValue(const Line& line, std::string_view word) {
+  const Flag* flag = word.starts_with("--")               ? line.Find(word.substr(2))
+                     : word.size() == 2 && word[0] == '-' ? line.FindShort(word[1])
+                                                          : nullptr;
+  return flag && flag->needs_value;
+}
+
+std::vector<std::string> optionNames(const Line& line) {
+  const Command& command = line.Last();
+  std::vector<std::string> names;
+  for (const FlagSet* set : {&command.flags, &std::as_const(line.path.front()->inherited_flags)}) {
+    for (const auto& flag : set->Flags()) {
+      if (!flag->hidden) names.push_back("--" + flag->name);
+    }
+  }
+  names.emplace_back("--help");
+  if (!command.version.empty()) names.emplace_back("--version");
+  return names;
+}
+
 // The words that may stand in place of the last one, one a line; then a minus sign where file names may not.
 Status printCandidates(Command& root, Arguments words, Writer& out) {
   if (words.empty()) words.emplace_back();
   const std::string last = std::move(words.back());
   words.pop_back();
-  Command* command = &root;
+  Line line{.path = {&root}};
   for (const std::string& word : words) {
-    if (Command* child = command->Find(word)) command = child;
+    if (Command* child = line.Last().Find(word)) line.path.push_back(child);
   }
-  // The shell takes the "=" of an option for a word of its own.
+  const Command& command = line.Last();
+  // The shell takes the "=" of an option for a word of its own, and each ":" too.
   if (!words.empty() && words.back() == "=") words.pop_back();
-  if (!words.empty() && words.back().starts_with("--")) {
-    const std::string name = words.back().substr(2);
-    for (const FlagSet* set : {&command->flags, &root.inherited_flags}) {
-      if (const Flag* flag = set->Find(name); flag && flag->needs_value) return {};
-    }
-  }
+  const std::string previous = words.empty() ? "" : words.back();
+  if (awaitsValue(line, previous)) return {};
   std::vector<std::string> candidates;
   if (last.starts_with('-')) {
-    for (const FlagSet* set : {&command->flags, &root.inherited_flags}) {
-      for (const auto& flag : set->Flags()) {
-        if (!flag->hidden) candidates.push_back("--" + flag->name);
-      }
-    }
-  } else if (!command->commands.empty()) {
-    candidates = command->SuggestionsFor(last);
-  } else if (command->complete) {
-    candidates = command->complete();
+    candidates = optionNames(line);
+  } else if (!command.commands.empty()) {
+    candidates = command.SuggestionsFor(last);
+  } else if (command.complete && previous != ":") {
+    candidates = command.complete();
   }
   for (const std::string& candidate : candidates) {
     if (candidate.starts_with(last)) TRY(out.Write(candidate + "\n"));
   }
-  return command->complete && !last.starts_with('-') ? out.Write("-\n") : Status();
+  return command.complete && !last.starts_with('-') ? out.Write("-\n") : Status();
 }
 
 }  // namespace

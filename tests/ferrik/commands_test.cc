@@ -18,17 +18,22 @@ TEST(Commands, CompleteInBash) {
       {"insp", "inspect"},
       {"inspect --no-t", "--no-tags"},
       {"copy oci", "no-files no-space oci: oci-archive:"},
+      {"copy docker : //host/app : v", "no-files "},  // a tag, not "vantor-storage:"
       {"copy --authfile = oci", ""},
+      {"copy -f oci", ""},
+      {"copy --he", "--help"},
+      {"--ver", "--version"},
       {"list-tags nosuch", ""},
   };
   ferrik.home.Write("completion", ferrik.Output({"completion", "bash"}));
+  ferrik.home.Run("ln -s " FERRIK " ferrik");
   for (const auto& c : cases) {
     const std::string script = fmt::format(
-        "ferrik() {{ {0} \"$@\"; }}; compopt() {{ case $1$2 in -onospace) printf 'no-space ';; "
+        "HOME=$PWD; compopt() {{ case $1$2 in -onospace) printf 'no-space ';; "
         "+odefault) printf 'no-files ';; esac; }}; "
-        "source completion; COMP_WORDS=(ferrik {1}); COMP_CWORD=$((${{#COMP_WORDS[@]}} - 1)); "
+        "source completion; COMP_WORDS=('~/ferrik' {}); COMP_CWORD=$((${{#COMP_WORDS[@]}} - 1)); "
         "_ferrik_complete || true; echo \"${{COMPREPLY[*]}}\"",
-        FERRIK, c.words);
+        c.words);
     EXPECT_EQ(ferrik.home.Run(script), std::string(c.want) + "\n") << c.words;
   }
 }
