@@ -37,16 +37,18 @@ TEST(Readme, ExamplesWorkForAnOrdinaryUser) {
   const docker::TestRegistry registry({.access = docker::TestRegistry::kPassword});
   const Scratch home;
   home.Write("script", ReplaceAll(readmeScript(), "localhost:5000", registry.Host()));
-  // A fresh account, which only this mount namespace knows, with a clone that has been built.
+  // A fresh account, which only this mount namespace knows, with a clone that has been built. As under su or
+  // cron it has no XDG_RUNTIME_DIR, and root has used the program before.
   home.Write("outer", R"(
-    mkdir -p run clone/build; cp -r )" SOURCE R"(/examples clone; touch clone/build/ferrik
+    mkdir -p tmp clone/build; cp -r )" SOURCE R"(/examples clone; touch clone/build/ferrik
     { cat /etc/passwd; echo user:x:54321:54321::$PWD:/bin/sh; } > passwd; echo user:200000:65536 > subids
     chown -R 54321:54321 .; chmod 644 passwd subids; mount --bind passwd /etc/passwd
     for f in /etc/subuid /etc/subgid; do mount --bind subids $f; done
+    mount -t tmpfs -o mode=755 run /run; mkdir -m 700 /run/vantor
     mount --bind )" FERRIK R"( clone/build/ferrik; cd clone
     setpriv --reuid 54321 --regid 54321 --clear-groups bash -ex -o pipefail ../script)");
   home.Run(
-      "env -i PATH=/usr/sbin:/usr/bin HOME=$PWD XDG_RUNTIME_DIR=$PWD/run USER=user PASSWORD=pass:word "
+      "env -i PATH=/usr/sbin:/usr/bin HOME=$PWD TMPDIR=$PWD/tmp USER=user PASSWORD=pass:word "
       "unshare --mount bash -e outer");
 
   // The tour has left what it promises.

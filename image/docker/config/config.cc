@@ -87,8 +87,12 @@ Result<std::pair<authPath, bool>> getPathToAuth(const SystemContext& sys) {
 std::vector<authPath> getAuthFilePaths(const SystemContext& sys) {
   std::vector<authPath> paths;
   if (auto primary = getPathToAuth(sys)) {
-    paths.push_back(primary->first);
-    if (primary->second) return paths;
+    const auto& [file, chosen] = *primary;
+    if (chosen) return {file};
+    // /run/vantor is root's alone once root has used it: a directory that we may not enter holds no login of
+    // ours.
+    if (const Status found = Exists(file.path); found || found.error().Errno() != EACCES)
+      paths.push_back(file);
   } else {
     LogWarning("{}: Trying to pull image in the event that it is a public image.", primary.error());
   }
