@@ -111,9 +111,15 @@ Result<Secret> processPwdString(const std::string& text) {
 }
 
 struct PrivateKeys {
-  List keys, passwords, keyrings, keyring_passwords, pkcs11_files;
+  List keys, passwords, keyrings, keyring_passwords, pkcs11_files, certificates;
   std::vector<std::string> providers;
 };
+
+Result<Secret> readKeyFile(const std::string& path) {
+  Result<std::string> text = ReadFile(path, kFileLimit);
+  if (!text && IsNotExist(text.error())) return text.error();
+  return Secret(TRY(std::move(text), "Unable to read file"));
+}
 
 Result<PrivateKeys> processPrivateKeyFiles(const std::vector<std::string>& keys) {
   PrivateKeys result;
@@ -124,7 +130,8 @@ Result<PrivateKeys> processPrivateKeyFiles(const std::vector<std::string>& keys)
     }
     const std::vector<std::string> pieces = Split(key, ":");
     const Secret password = pieces.size() == 2 ? TRY(processPwdString(pieces[1])) : Secret();
-    const Secret text(TRY(ReadFile(pieces[0], kFileLimit)));
+    const Secret text = TRY(readKeyFile(pieces[0]));  // once: it may be a pipe
+    if (keywrap::ParseCertificate(text.Reveal(), "")) result.certificates.push_back(text);
     const auto parsed = keywrap::ParsePrivateKey(text.Reveal(), password, "");
     if (!parsed && keywrap::IsPasswordError(parsed.error())) return parsed.error();
 
@@ -143,18 +150,6 @@ Result<PrivateKeys> processPrivateKeyFiles(const std::vector<std::string>& keys)
     }
   }
   return result;
-}
-
-Result<List> processx509Certs(const std::vector<std::string>& keys) {
-  List certificates;
-  for (const std::string& key : keys) {
-    if (key.starts_with(kProvider)) continue;
-    const std::string path(Cut(key, ":").before);
-    if (const Status status = Exists(path); !status && IsNotExist(status.error())) continue;
-    const std::string text = TRY(ReadFile(path, kFileLimit), "Unable to read file");
-    if (keywrap::ParseCertificate(text, "")) certificates.emplace_back(text);
-  }
-  return certificates;
 }
 
 // The user's public keys, for the recipients to be found in.
@@ -194,8 +189,8 @@ Result<CryptoConfig> configForRecipients(const Context& ctx, const std::vector<s
 Result<CryptoConfig> CreateDecryptCryptoConfig(const std::vector<std::string>& keys,
                                                const std::vector<std::string>& recipients) {
   List certificates = TRY(processRecipientKeys(recipients)).certificates;
-  for (Secret& certificate : TRY(processx509Certs(keys))) certificates.push_back(std::move(certificate));
   const PrivateKeys from = TRY(processPrivateKeyFiles(keys));
+  certificates.insert(certificates.end(), from.certificates.begin(), from.certificates.end());
 
   std::vector<CryptoConfig> configs;
   if (!from.keyrings.empty()) {

@@ -38,6 +38,7 @@ TEST(Keys, SortsWhatTheUserGives) {
   const std::string before = std::filesystem::current_path();
   std::filesystem::current_path(scratch.Path());  // where a folder has the name of a protocol
   const int descriptor = Open(scratch.Path("long"), O_RDONLY).value().Release();
+  const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen("cat rsa.pem", "r"), pclose);
   const struct {
     std::string recipients, keys, want;  // the encryption and the decryption parameters, or the error
   } cases[] = {
@@ -53,6 +54,8 @@ TEST(Keys, SortsWhatTheUserGives) {
       {"", "%/rsa.pem %/one.crt provider:kp1:",
        " | kp1=[] privkeys=[-----BEGIN RSA PRIVATE] "
        "privkeys-passwords=[] x509s=[-----BEGIN CERTIFICATE-----]"},
+      {"", fmt::format("/dev/fd/{}", fileno(pipe.get())),
+       " | privkeys=[-----BEGIN RSA PRIVATE] privkeys-passwords=[]"},
       {"", "%/missing", "open %/missing: no such file or directory"},
       {"", "%/locked.pem", ": Missing password for encrypted private key"},
       {"", "%/locked.pem:wrong", ": Wrong password: could not decrypt private key"},
