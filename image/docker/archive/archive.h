@@ -64,7 +64,10 @@ class Writer : public std::enable_shared_from_this<Writer> {
 
  private:
   Writer(std::string path, bool regular_file, Fd file)
-      : path_(std::move(path)), regular_file_(regular_file), file_(std::move(file), path_), archive_(file_) {}
+      : path_(std::move(path)),
+        regular_file_(regular_file),
+        file_(std::move(file), path_),
+        archive_(file_, /*may_block=*/!regular_file) {}
 
   const std::string path_;
   const bool regular_file_;

@@ -158,6 +158,33 @@ TEST_F(ArchiveTest, UnfinishedFiles) {
             "docker-archive doesn't support modifying existing images");
 }
 
+// A file gets large spooled layers from a task. It must get what a pipe would, and no failure may be lost.
+TEST(DockerArchive, ThreadsMoveSpooledLayers) {
+  constexpr size_t kLarge = 5 << 20;
+  const auto write = [](bool may_block, size_t room) -> std::string {
+    std::string bytes;
+    FunctionWriter sink([&](std::string_view data) -> Status {
+      if (bytes.size() + data.size() > room) return Errorf("full");
+      bytes += data;
+      return {};
+    });
+    tarfile::Writer archive(sink, may_block);
+    Status status;
+    for (const std::string& layer : {std::string(kLarge, 'a'), std::string(kLarge, 'a'), std::string("small"),
+                                     std::string(kLarge + 1, 'b'), std::string(kLarge, 'c')}) {
+      const BlobInfo info{.Digest = digest::FromBytes(layer), .Size = std::ssize(layer)};
+      const auto put = archive.PutSpooledLayer(std::make_unique<StringReader>(layer), info);
+      if (!put && status) status = put.error();
+    }
+    if (status) status = archive.Close();
+    return status ? hex(bytes) : status.error().Message();
+  };
+  EXPECT_EQ(write(false, 4 * kLarge), write(true, 4 * kLarge));
+  for (const size_t room : {kLarge / 2, 3 * kLarge / 2, 5 * kLarge / 2}) {
+    EXPECT_EQ(write(false, room), "full") << room;
+  }
+}
+
 TEST_F(ArchiveTest, RefusesOtherManifests) {
   const auto destination = Reference()->NewImageDestination({}, kDefaults);
   const std::string want = "Unsupported manifest type, need a Docker schema 2 manifest";

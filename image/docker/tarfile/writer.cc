@@ -12,6 +12,8 @@ namespace docker::tarfile {
 
 namespace {
 
+constexpr int64_t kSmallLayer = 4 << 20;  // is in the archive before a thread would pay
+
 Result<std::string> configPath(const digest::Digest& digest) {
   TRY(digest.Validate());
   return std::string(digest.Encoded()) + ".json";
@@ -33,14 +35,23 @@ Status Writer::checkOpen() const {
   return {};
 }
 
-Status Writer::sendFileLocked(const std::string& path, int64_t size, Reader& stream) {
+Status Writer::beginFileLocked(const std::string& path, int64_t size) {
+  TRY(move_.Join());
   LogDebug("Sending as tar file {}", path);
-  TRY(tar_->WriteHeader({.Name = path, .Size = size, .Mode = 0444}));
+  return tar_->WriteHeader({.Name = path, .Size = size, .Mode = 0444});
+}
+
+Status Writer::sendContent(const std::string& path, int64_t size, Reader& stream) {
   const int64_t copied = TRY(Copy(*tar_, stream));
   if (copied != size) {
     return Errorf("Size mismatch when copying {}, expected {}, got {}", path, size, copied);
   }
   return {};
+}
+
+Status Writer::sendFileLocked(const std::string& path, int64_t size, Reader& stream) {
+  TRY(beginFileLocked(path, size));
+  return sendContent(path, size, stream);
 }
 
 Status Writer::sendBytesLocked(const std::string& path, std::string bytes) {
@@ -50,6 +61,7 @@ Status Writer::sendBytesLocked(const std::string& path, std::string bytes) {
 }
 
 Status Writer::sendSymlinkLocked(const std::string& path, const std::string& target) {
+  TRY(move_.Join());
   LogDebug("Sending as tar link {} -> {}", path, target);
   return tar_->WriteHeader({.Typeflag = tar::kSymlink, .Name = path, .Linkname = target});
 }
@@ -81,6 +93,25 @@ Result<UploadedBlob> Writer::PutBlob(Reader& stream, const BlobInfo& info, bool 
     configs_[info.Digest] = std::move(config);
   } else {
     TRY(sendFileLocked(TRY(physicalLayerPath(info.Digest)), info.Size, stream));
+  }
+  blobs_[info.Digest] = info.Size;
+  return UploadedBlob{info.Digest, info.Size};
+}
+
+Result<UploadedBlob> Writer::PutSpooledLayer(std::unique_ptr<Reader> spooled, const BlobInfo& info) {
+  if (may_block_ || info.Size <= kSmallLayer) return PutBlob(*spooled, info, false);
+  std::lock_guard lock(mutex_);
+  TRY(checkOpen());
+  if (const auto known = findLocked(info.Digest)) return *known;
+  const std::string path = TRY(physicalLayerPath(info.Digest));
+  TRY(beginFileLocked(path, info.Size));
+  const auto move = [this, path, size = info.Size, content = std::shared_ptr(std::move(spooled))] {
+    return sendContent(path, size, *content);
+  };
+  if (Task task(move); task.Started()) {
+    move_ = std::move(task);
+  } else {
+    TRY(move());
   }
   blobs_[info.Digest] = info.Size;
   return UploadedBlob{info.Digest, info.Size};
@@ -209,9 +240,10 @@ Result<UploadedBlob> Destination::PutBlobWithOptions(const Context&, Reader& str
   // A member's header comes before its content.
   LogDebug("docker tarfile: input with unknown size, streaming to disk first ...");
   BlobInfo complete = info;
-  const auto spooled = TRY(transports::ComputeBlobInfo(sys_, stream, complete));
+  auto spooled = TRY(transports::ComputeBlobInfo(sys_, stream, complete));
   LogDebug("... streaming done");
-  return archive_.PutBlob(*spooled, complete, options.IsConfig);
+  if (options.IsConfig) return archive_.PutBlob(*spooled, complete, true);
+  return archive_.PutSpooledLayer(std::move(spooled), complete);
 }
 
 Result<std::optional<ReusedBlob>> Destination::TryReusingBlobWithOptions(

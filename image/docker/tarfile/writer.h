@@ -16,6 +16,7 @@
 
 #include "base/json.h"
 #include "base/tar.h"
+#include "base/task.h"
 #include "image/manifest/schema2.h"
 #include "image/types/types.h"
 
@@ -40,14 +41,18 @@ struct ManifestItem {
 // Any thread may call it; members of the archive never interleave.
 class Writer {
  public:
-  // The sink is borrowed and stays open.
-  explicit Writer(::Writer& sink) : tar_(std::in_place, sink) {}
+  // The sink is borrowed and stays open. One that `may_block` for as long as its reader likes, as a pipe
+  // does, is written only during a call.
+  explicit Writer(::Writer& sink, bool may_block = true) : may_block_(may_block), tar_(std::in_place, sink) {}
 
   // Writes what lists the images and ends the archive. Everything fails afterwards.
   Status Close();
 
   // A blob with known digest and size; one that the archive holds already is not read.
   Result<UploadedBlob> PutBlob(Reader& stream, const BlobInfo& info, bool is_config);
+  // The same for a layer that waits in a temporary file. A large one is moved into the archive while the
+  // caller prepares the next; if that fails, so does whatever is to be written after it, Close included.
+  Result<UploadedBlob> PutSpooledLayer(std::unique_ptr<Reader> spooled, const BlobInfo& info);
   // The blob when the archive holds it.
   Result<std::optional<UploadedBlob>> FindBlob(const digest::Digest& digest);
   // Completes an image whose blobs are there.
@@ -58,6 +63,8 @@ class Writer {
 
   Status checkOpen() const;
   std::optional<UploadedBlob> findLocked(const digest::Digest& digest) const;
+  Status beginFileLocked(const std::string& path, int64_t size);
+  Status sendContent(const std::string& path, int64_t size, Reader& stream);
   Status sendFileLocked(const std::string& path, int64_t size, Reader& stream);
   Status sendBytesLocked(const std::string& path, std::string bytes);
   Status sendSymlinkLocked(const std::string& path, const std::string& target);
@@ -68,6 +75,7 @@ class Writer {
   Status ensureManifestItemLocked(const std::vector<manifest::Schema2Descriptor>& layers,
                                   const digest::Digest& config, const std::vector<reference::Named>& tags);
 
+  const bool may_block_;
   std::mutex mutex_;                         // over all that follows
   std::optional<tar::ArchiveWriter> tar_;    // until the archive is closed
   std::map<digest::Digest, int64_t> blobs_;  // with their sizes
@@ -76,6 +84,7 @@ class Writer {
   std::set<std::string> legacy_layers_;
   std::optional<std::vector<ManifestItem>> manifest_;
   std::map<digest::Digest, size_t> manifest_by_config_;
+  Task move_;  // of the last spooled layer; tar_ is its own until it is joined
 };
 
 // Writes one image into an archive. Transports add Reference, Close and Commit.
