@@ -5,7 +5,7 @@
 //   if (answer.status != 200) ...
 //   while (const size_t n = TRY(answer.body->Read(buffer))) ...
 //
-// There is no thread behind it: whoever sends a request or reads a body drives that one transfer itself, so
+// No thread drives it: whoever sends a request or reads a body drives that one transfer itself, so
 // that parallel transfers decrypt on as many cores, nothing is buffered that nobody reads, and a body that is
 // dropped ends its transfer at once. Everything belongs to the context given to Send: when that ends, a
 // blocked Send or Read returns within milliseconds.
@@ -87,12 +87,15 @@ struct Request {
   Url url;
   Headers headers;
 
-  // At most one of both. A text can be sent again after a redirect, a stream can't. Send reads the stream on
-  // the calling thread and never touches it after it has returned; an error of the stream aborts the request
-  // and is returned, and so does a size other than the one announced.
+  // At most one of both. A text can be sent again after a redirect, a stream can't. Send never touches the
+  // stream after it has returned; an error of the stream aborts the request and is returned, and so does a
+  // size other than the one announced.
   std::optional<std::string> text;
   Reader* stream = nullptr;
   int64_t stream_size = -1;  // -1: not known
+  // For a stream that may stall: ends its blocked Read. The stream is then read by a task, so that Send hears
+  // the server meanwhile. Called when the request has failed, or was answered with 400 or more.
+  std::function<void()> interrupt_stream;
   bool secret_text = false;  // like Authorization, it follows no redirect to another scheme, host or port
 };
 

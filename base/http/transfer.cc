@@ -5,6 +5,7 @@
 #include "base/http/transfer.h"
 
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include <cstring>
 
 #include "base/http/proxy.h"
+#include "base/http/supply.h"
 #include "base/limits.h"
 #include "base/text.h"
 
@@ -137,6 +139,10 @@ class Transfer : public Body {
   void prepareHeader();
   void prepareContent();
   void prepareCallbacks();
+  void startSupply();
+  void endSupply();
+  bool starved() const;
+  bool serverHasLeft() const;
   Status perform();
   Status wait();
   void pause(bool receive, bool send);
@@ -165,9 +171,10 @@ class Transfer : public Body {
   const Request* request_;  // until Send returns
   std::unique_ptr<StringReader> text_;
   Reader* source_ = nullptr;
-  std::string unsent_;        // taken from the source but not yet by the library
-  int64_t content_size_ = 0;  // -1: not known
-  int64_t read_size_ = 0;     // taken from the source
+  std::optional<Supply> supply_;  // reads the source, if that can be interrupted
+  std::string unsent_;            // taken from the source but not yet by the library
+  int64_t content_size_ = 0;      // -1: not known
+  int64_t read_size_ = 0;         // taken from the source
   int64_t sent_size_ = 0;
   std::string replay_;  // all of that, while it is not too much
   int pauses_ = 0;
@@ -337,21 +344,49 @@ Status Transfer::Send() {
     char none;
     TRY(readSource({&none, 1}));
   }
+  if (!sent_ && request_->interrupt_stream) startSupply();
   Status status;
-  while (status && lane_ && !(answered_ && (sent_ || status_ >= 300))) {
+  const auto over = [&] { return !status || !lane_ || (answered_ && (sent_ || status_ >= 300)); };
+  while (!over()) {
     status = perform();
-    if (!status || !lane_ || (answered_ && sent_)) break;
-    if (send_paused_) {  // the answer that seemed to wait has been looked at
+    if (over()) break;
+    if (send_paused_ && !starved()) {  // there is more, or the answer that seemed to wait has been looked at
       pause(receive_paused_, false);
+    } else if (send_paused_ && serverHasLeft()) {
+      status = finish(CURLE_GOT_NOTHING);
     } else {
       status = wait();
     }
   }
+  if (supply_) endSupply();
   source_ = nullptr;
   request_ = nullptr;
   // An answer that broke off behind its header is one: its reader gets what there is, and then the error.
   if (answered_ && source_failed_.empty()) return {};
   return status;
+}
+
+// Without a thread the source is read as any other.
+void Transfer::startSupply() {
+  supply_.emplace([this](std::span<char> room) { return readSource(room); }, Wake{lane_->multi});
+  if (!supply_->Started()) supply_.reset();
+}
+
+void Transfer::endSupply() {
+  if (!answered_ || status_ >= 400) request_->interrupt_stream();
+  supply_.reset();
+}
+
+// Whether nothing can be sent until the source has given more.
+bool Transfer::starved() const { return supply_ && unsent_.empty() && !supply_->Ready(); }
+
+// And all that it sent has been read. The library does not end a transfer for that while the sending is
+// paused.
+bool Transfer::serverHasLeft() const {
+  if (lane_->sockets.empty()) return false;
+  pollfd connection{lane_->sockets.back(), POLLRDHUP, 0};
+  int unread = 0;
+  return poll(&connection, 1, 0) > 0 && ioctl(connection.fd, FIONREAD, &unread) == 0 && unread == 0;
 }
 
 // Stops and continues the directions; the library only knows both at once.
@@ -376,7 +411,7 @@ Status Transfer::perform() {
 
 // Waits until something can be done.
 Status Transfer::wait() {
-  auto until = Clock::now() + std::chrono::seconds(60);
+  auto until = Clock::now() + std::chrono::seconds(send_paused_ ? 1 : 60);  // see serverHasLeft
   if (ctx_.Deadline()) until = std::min(until, *ctx_.Deadline());
   curl_off_t secured = 0;
   if (!answered_ && handshake_) curl().easy_getinfo(lane_->easy, CURLINFO_APPCONNECT_TIME_T, &secured);
@@ -421,6 +456,7 @@ bool Transfer::restart() {
       onRewind() != CURL_SEEKFUNC_OK)
     return false;
   restarted_ = true;
+  send_paused_ = false;
   curl().multi_remove_handle(lane_->multi, lane_->easy);
   set(CURLOPT_FRESH_CONNECT, 1L);
   curl().multi_add_handle(lane_->multi, lane_->easy);
@@ -428,6 +464,7 @@ bool Transfer::restart() {
 }
 
 void Transfer::release() {
+  if (supply_) supply_->Stop();
   wake_.reset();
   curl().multi_remove_handle(lane_->multi, lane_->easy);
   if (lane_->sockets.empty())
@@ -503,8 +540,9 @@ size_t Transfer::onBody(std::string_view data) {
 
 size_t Transfer::onSend(std::span<char> room) {
   if (!source_) return CURL_READFUNC_ABORT;
+  if (starved()) return send_paused_ = true, CURL_READFUNC_PAUSE;
   if (unsent_.empty()) {
-    const auto got = readSource(room);
+    const auto got = supply_ ? supply_->Read(room) : readSource(room);
     if (!got) return source_failed_.push_back(got.error()), CURL_READFUNC_ABORT;
     if (*got == 0) return sent_ = true, 0;
     if (!answerMayWait()) return given(room.first(*got));

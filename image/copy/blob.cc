@@ -347,7 +347,8 @@ class blobPipeline {
     const PutBlobOptions options{.Cache = c_.blobInfoCache,
                                  .IsConfig = request_.isConfig,
                                  .EmptyLayer = request_.emptyLayer,
-                                 .LayerIndex = request_.layerIndex};
+                                 .LayerIndex = request_.layerIndex,
+                                 .InterruptStream = [this] { transfer_.Cancel(); }};
     return c_.dest->PutBlobWithOptions(ctx_, reader, info_, options);
   }
 

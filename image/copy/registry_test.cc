@@ -11,6 +11,7 @@
 #include "image/manifest/oci_index.h"
 #include "image/oci/layout/layout.h"
 #include "mirkal/keys.h"
+#include "tests/support/http_server.h"
 
 namespace copy {
 namespace {
@@ -37,6 +38,44 @@ class CopyRegistry : public testing::Test {
   Scratch scratch;
   TestRegistry registry;
 };
+
+// The compressor has nothing to send while its source stalls, and the registry must be heard all the same.
+TEST(CopyThreads, ARefusedUploadDoesNotWaitForItsSource) {
+  const auto from = std::make_shared<Place>();
+  from->Add(OciImage({{plainLayer()}}));
+  from->serve = [](const Context& ctx, const BlobInfo&, std::string content) {
+    return Produce(ctx, [content](const Context& ctx, Writer& writer) -> Status {
+      TRY(writer.Write(content.substr(0, 100)));
+      return ctx.Sleep(std::chrono::hours(1));
+    });
+  };
+  const std::string denied = R"({"errors":[{"code":"DENIED","message":"over quota"}]})";
+  const struct {
+    http::TestAnswer answer;
+    std::string want;
+  } cases[] = {
+      {{.status = 403, .body = denied}, "over quota"},
+      {{.status = 403, .body = denied, .then = http::Then::kClose}, "over quota"},
+      {{.raw = "H", .then = http::Then::kReset}, "writing blob: PATCH"},
+      {{.raw = "H", .then = http::Then::kClose}, "writing blob: PATCH"},
+  };
+  for (const auto& c : cases) {
+    http::TestServer server({.tls = true});
+    server.On("GET /v2/", {http::TestAnswer()});
+    server.On("POST *", {{.status = 202, .headers = {{"Location", "/upload"}}}});
+    server.OnHeader("PATCH /upload", c.answer);
+    const Scratch scratch;
+    Options options;
+    options.DestinationCtx.DockerInsecureSkipTLSVerify = OptionalBool::kYes;
+    options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
+    options.DestinationCtx.CompressionFormat = &compression::Zstd;
+    AcceptAnything policy;
+    const Context ctx = Context().WithTimeout(std::chrono::seconds(30));
+    const auto to = docker::Transport().ParseReference("//" + server.Host() + "/app").value();
+    EXPECT_THAT(errorOf(Image(ctx, policy, *to, *At(from), options)), testing::HasSubstr(c.want));
+    ASSERT_FALSE(ctx.Ended()) << "case " << &c - cases;
+  }
+}
 
 TEST_F(CopyRegistry, ThereAndBack) {
   auto from = std::make_shared<Place>();

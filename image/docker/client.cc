@@ -306,7 +306,8 @@ Result<dockerClient::outcome> dockerClient::makeRequestToResolvedURLOnce(const C
                         .url = url,
                         .text = request.text,
                         .stream = request.stream,
-                        .stream_size = request.stream_size};
+                        .stream_size = request.stream_size,
+                        .interrupt_stream = request.interrupt_stream};
   to_send.headers.Add("Docker-Distribution-API-Version", "registry/2.0");
   for (const auto& [name, value] : request.headers) to_send.headers.Add(name, value);
   to_send.headers.Add("User-Agent", user_agent_);

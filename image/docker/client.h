@@ -39,6 +39,7 @@ struct registryRequest {
   std::optional<std::string> text;  // the body: this or
   Reader* stream = nullptr;         // this, which is not touched after the call
   int64_t stream_size = -1;
+  std::function<void()> interrupt_stream;  // see http::Request
   authMode auth = authMode::authFromChallenges;
   std::optional<authScope> extra_scope;  // wanted beside the client's own
 

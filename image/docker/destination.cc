@@ -86,8 +86,12 @@ Result<UploadedBlob> dockerImageDestination::PutBlobWithOptions(const Context& c
   });
   const http::Headers content = {{"Content-Type", "application/octet-stream"}};
   {
-    auto sent = client_->makeRequestToResolvedURL(
-        ctx, location, {.method = "PATCH", .headers = content, .stream = &counted, .stream_size = info.Size});
+    auto sent = client_->makeRequestToResolvedURL(ctx, location,
+                                                  {.method = "PATCH",
+                                                   .headers = content,
+                                                   .stream = &counted,
+                                                   .stream_size = info.Size,
+                                                   .interrupt_stream = options.InterruptStream});
     if (!sent) {
       LogDebug("Error uploading layer chunked {}", sent.error());
       return sent.error();

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -206,6 +207,9 @@ struct PutBlobOptions {
   bool IsConfig = false;
   bool EmptyLayer = false;        // the manifest marks the layer as empty
   std::optional<int> LayerIndex;  // base layer 0; absent for the configuration and when unknown
+  // Optional. Ends a Read of the stream that waits for its source, for a destination that has failed
+  // meanwhile.
+  std::function<void()> InterruptStream;
 };
 
 struct PutBlobPartialOptions {
