@@ -110,6 +110,20 @@ Result<Secret> processPwdString(const std::string& text) {
   return Secret(std::move(password));
 }
 
+// For a file that did not parse. Empty unless it says that it holds a private key.
+std::string_view whyNotRead(std::string_view text) {
+  const auto begins = [text](std::string_view type) {
+    return text.find(fmt::format("-----BEGIN {}-----", type)) != text.npos;
+  };
+  if (begins("ENCRYPTED PRIVATE KEY")) {
+    return "encrypted PKCS #8 is not supported; convert it with 'openssl pkey -traditional -aes256' (RSA) or "
+           "'openssl pkey'";
+  }
+  if (begins("EC PRIVATE KEY")) return "an EC key in PEM must be PKCS #8; convert it with 'openssl pkey'";
+  if (begins("PGP PRIVATE KEY BLOCK")) return "an OpenPGP key must be exported without --armor";
+  return "";
+}
+
 struct PrivateKeys {
   List keys, passwords, keyrings, keyring_passwords, pkcs11_files, certificates;
   std::vector<std::string> providers;
@@ -143,9 +157,10 @@ Result<PrivateKeys> processPrivateKeyFiles(const std::vector<std::string>& keys)
     } else if (const auto ring = openpgp::ReadKeyRing(text.Reveal()); ring && !ring->empty()) {
       result.keyrings.push_back(text);
       result.keyring_passwords.push_back(password);
-    } else {
-      // Certificates may stand here as well. It may also be a key in a form that isn't read, such as an
-      // encrypted PKCS #8 one, which shows only later, as a missing key.
+    } else if (const std::string_view why = whyNotRead(text.Reveal()); !why.empty()) {
+      // Another key may open the layers. If none does, the error only says that one is missing.
+      LogWarning("The key in {} is not used: {}", pieces[0], why);
+    } else {  // certificates may stand here as well
       LogDebug("{} holds no private key that can be used: {}", pieces[0], parsed.error());
     }
   }

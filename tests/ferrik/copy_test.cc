@@ -113,6 +113,13 @@ TEST(Copy, EncryptsAndDecrypts) {
   ferrik.Output({"copy", "-q", "--decryption-key=key.pem", "oci:secret:v1", "oci:open:v1"});
   EXPECT_EQ(ferrik.Output({"inspect", "-f", "{{index .Layers 0}}", "oci:open:v1"}), kHelloLayer + "\n");
 
+  // A key in a form that is not read is named, and does not stand in the way of another.
+  ferrik.home.Run("openssl pkey -in key.pem -aes256 -passout pass:word -out new.pem");
+  const auto unread =
+      ferrik.Run({"copy", "-q", "--decryption-key=new.pem:word,key.pem", "oci:secret:v1", "oci:open:v2"});
+  EXPECT_EQ(unread.status, 0);
+  EXPECT_THAT(unread.err, HasSubstr("The key in new.pem is not used: encrypted PKCS #8"));
+
   // What is encrypted stays as it is, and whoever names new keys hears of it.
   const auto again =
       ferrik.Run({"copy", "-q", "--encryption-key=jwe:pub.pem", "oci:secret:v1", "oci:again:v1"});
