@@ -1,10 +1,13 @@
 #include "base/file.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
+
+#include <thread>
 
 #include "base/text.h"
 
@@ -116,12 +119,38 @@ TEST_F(FileTest, OpensNothingOutsideTheRoot) {
     EXPECT_EQ(unlink(in("root/etc/new").c_str()), 0);
     EXPECT_TRUE(open(root.Get(), "a/b/..", O_DIRECTORY, 0));
   }
-  ASSERT_EQ(mkfifo(in("root/fifo").c_str(), 0600), 0);
-  EXPECT_EQ(OpenRegularInRoot(root.Get(), "fifo").error().Message(), "fifo is not a regular file");
+}
+
+TEST_F(FileTest, OpensOnlyRegularFiles) {
+  write("file", "content");
+  ASSERT_EQ(symlink("/file", in("link").c_str()), 0);
+  ASSERT_EQ(mkfifo(in("fifo").c_str(), 0600), 0);
   // Nobody drives this device, so opening it would fail in another way.
-  if (mknod(in("root/device").c_str(), S_IFCHR | 0600, makedev(4000, 1)) == 0) {
-    EXPECT_EQ(OpenRegularInRoot(root.Get(), "device").error().Message(), "device is not a regular file");
-  }
+  const bool is_root = mknod(in("device").c_str(), S_IFCHR | 0600, makedev(4000, 1)) == 0;
+  const Fd root = *Open(root_, O_PATH | O_DIRECTORY);
+  const auto content = [&](const std::string& name) {
+    Result<Fd> fd = OpenRegularInRoot(root.Get(), name);
+    if (!fd) return fd.error().Message();
+    FileReader reader(std::move(*fd));
+    return ReadAtMost(reader, 100).value();
+  };
+  const auto check = [&] {
+    EXPECT_EQ(content("link"), "content");
+    EXPECT_EQ(content("fifo"), "fifo is not a regular file");
+    if (!is_root) return;
+    EXPECT_EQ(content("device"), "device is not a regular file");
+  };
+  check();
+  if (!is_root) return;
+
+  // Again in a thread whose root has no proc file system, but a stranger's files under its name.
+  ASSERT_TRUE(MkdirAll(in("proc/self/fd"), 0755));
+  for (int fd = 0; fd < 100; ++fd) write(fmt::format("proc/self/fd/{}", fd), "forged");
+  std::thread([&] {
+    ASSERT_EQ(unshare(CLONE_FS), 0);
+    ASSERT_EQ(chroot(root_.c_str()), 0);
+    check();
+  }).join();
 }
 
 TEST_F(FileTest, RemovesDeepTrees) {

@@ -3,10 +3,12 @@
 
 #include "image/directory/directory.h"
 #include "image/docker/archive/archive.h"
+#include "image/kelvra/kelvra.h"
 #include "image/manifest/manifest.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace image_testing {
@@ -36,6 +38,35 @@ TEST(Layouts, EveryPairKeepsTheImage) {
       }
     }
   }
+}
+
+// A transport that wraps another gives that one's refusal.
+TEST(Layouts, RefuseAPartialPut) {
+  struct : BlobChunkAccessor {
+    Result<std::unique_ptr<RangeStreams>> GetBlobAt(const Context&, const BlobInfo&,
+                                                    const std::vector<ImageSourceChunk>&) override {
+      return Errorf("a range was asked for");
+    }
+  } accessor;
+  const Scratch files;
+  files.Write("cluster", "");
+  setenv("KUBECONFIG", files.Path("cluster").c_str(), 1);
+  const struct {
+    const ImageTransport& transport;
+    std::string name, refuser;
+  } cases[] = {
+      {directory::Transport(), files.Path("dir"), "dir"},
+      {oci::archive::Transport(), files.Path("oci.tar"), "oci"},
+      {docker::archive::Transport(), files.Path("docker.tar"), "docker-archive"},
+      {kelvra::Transport(), "registry.test/ns/app:v1", "docker"},
+  };
+  for (const auto& c : cases) {
+    const auto destination = c.transport.ParseReference(c.name).value()->NewImageDestination({}, {}).value();
+    EXPECT_FALSE(destination->SupportsPutBlobPartial());
+    EXPECT_EQ(MessageOf(destination->PutBlobPartial({}, accessor, {}, {})),
+              "internal error: PutBlobPartial is not supported by the \"" + c.refuser + "\" transport");
+  }
+  unsetenv("KUBECONFIG");
 }
 
 }  // namespace
