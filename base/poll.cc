@@ -40,6 +40,13 @@ Status Poller::Wait(std::span<pollfd> descriptors, std::optional<Context::Clock:
   }
 }
 
+Result<Fd> OpenWithoutWaiting(const std::string& path) {
+  Result<Fd> fd = Open(path, O_RDONLY | O_NONBLOCK);
+  if (!fd && fd.error().Errno() == EWOULDBLOCK) return Open(path, O_RDONLY);  // a file server holds a lease
+  if (fd && fcntl(fd->Get(), F_SETFL, 0) != 0) return MakeSystemError(errno, "fcntl", path);
+  return fd;
+}
+
 Result<size_t> WaitingReader::Read(std::span<char> buffer) {
   pollfd input{.fd = file_.Descriptor(), .events = POLLIN};
   TRY(poller_.Wait({&input, 1}));

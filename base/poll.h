@@ -28,10 +28,15 @@ class Poller {
   std::optional<std::stop_callback<std::function<void()>>> cancelled_;
 };
 
-// Reads from a terminal or a pipe until the context ends.
+// Opens for reading what may be a FIFO, without waiting for a writer: that is left to a WaitingReader.
+Result<Fd> OpenWithoutWaiting(const std::string& path);
+
+// Reads from a terminal, a pipe or a file until the context ends.
 class WaitingReader : public Reader {
  public:
-  WaitingReader(const Context& ctx, Fd fd) : poller_(ctx), file_(std::move(fd)) {}
+  // `path` is for messages.
+  WaitingReader(const Context& ctx, Fd fd, std::string path = "")
+      : poller_(ctx), file_(std::move(fd), std::move(path)) {}
   Result<size_t> Read(std::span<char> buffer) override;
 
  private:

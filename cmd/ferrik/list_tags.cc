@@ -46,10 +46,10 @@ Result<tagListOutput> listDockerRepoTags(const Context& ctx, const SystemContext
   return tagListOutput{reference->DockerReference()->Name(), std::move(tags)};
 }
 
-Result<tagListOutput> listDockerArchiveTags(const Context&, const SystemContext& sys, const tagsOptions&,
+Result<tagListOutput> listDockerArchiveTags(const Context& ctx, const SystemContext& sys, const tagsOptions&,
                                             const std::string& argument) {
   const ImageReferencePtr reference = TRY(alltransports::ParseImageName(argument));
-  const auto archive = TRY(docker::archive::Reader::ForReference(sys, *reference));
+  const auto archive = TRY(docker::archive::Reader::ForReference(ctx, sys, *reference));
   Strings tags;
   const auto images = TRY(archive.reader->List());
   for (size_t i = 0; i < images.size(); ++i) {

@@ -7,6 +7,7 @@
 
 #include "base/codec.h"
 #include "base/file.h"
+#include "base/poll.h"
 #include "base/text.h"
 #include "image/compression/algorithm.h"
 #include "image/manifest/manifest.h"
@@ -26,22 +27,12 @@ class tarballTransport : public ImageTransport {
   std::string Name() const override { return "tarball"; }
   Result<ImageReferencePtr> ParseReference(std::string_view text) const override {
     std::vector<std::string> paths = Split(text, kSeparator);
-    std::string input;
-    bool input_read = false;
     for (const std::string& path : paths) {
-      if (path != kStandardInput) {
-        if (const auto file = OpenFile(path); !file)
-          return Errorf("error opening {}: {}", Quote(path), file.error());
-      } else if (!input_read) {
-        FileReader reader(TRY(Duplicate(STDIN_FILENO), "error buffering stdin"), "stdin");
-        StringWriter buffer;
-        if (const auto size = Copy(buffer, reader); !size)
-          return Errorf("error buffering stdin: {}", size.error());
-        input = std::move(buffer.text);
-        input_read = true;
-      }
+      if (path == kStandardInput) continue;
+      if (const auto file = OpenWithoutWaiting(path); !file)
+        return Errorf("error opening {}: {}", Quote(path), file.error());
     }
-    return TRY(NewReference(std::move(paths), std::move(input)));
+    return std::make_shared<tarballReference>(std::move(paths), nullptr);
   }
   Status ValidatePolicyConfigurationScope(std::string_view) const override {
     return Errorf("tarball: does not support any scopes except the default \"\" one");
@@ -114,7 +105,7 @@ Status inspect(const Context& ctx, ReaderAt& content, Layer& layer) {
 }
 
 Result<Layer> inspectFile(const Context& ctx, const std::string& path) {
-  const auto file = TRY(OpenFile(path));
+  const auto file = std::make_unique<FileReader>(TRY(OpenWithoutWaiting(path)), path);
   struct stat status;
   if (fstat(file->Descriptor(), &status)) {
     return Errorf("error reading size of {}: {}", Quote(path), Wrap(MakeSystemError(errno, "stat", path)));
@@ -198,6 +189,15 @@ void tarballReference::ConfigUpdate(const manifest::ImageConfig& config,
 
 std::string tarballReference::StringWithinTransport() const { return Join(filenames_, kSeparator); }
 
+Result<std::shared_ptr<const std::string>> tarballReference::standardInput(const Context& ctx) const {
+  const std::lock_guard lock(mutex_);
+  if (stdin_) return stdin_;
+  WaitingReader reader(ctx, TRY(Duplicate(STDIN_FILENO), "error buffering stdin"), "stdin");
+  TRY(Copy(stdin_so_far_, reader), "error buffering stdin");
+  stdin_ = std::make_shared<const std::string>(std::move(stdin_so_far_.text));
+  return stdin_;
+}
+
 Result<std::unique_ptr<ImageSource>> tarballReference::NewImageSource(const Context& ctx,
                                                                       const SystemContext&) const {
   std::string comment = kDefaultComment;
@@ -212,8 +212,9 @@ Result<std::unique_ptr<ImageSource>> tarballReference::NewImageSource(const Cont
   Time newest;
   for (const std::string& path : filenames_) {
     const bool input = path == kStandardInput;
-    const Layer layer = TRY(input ? inspectInput(ctx, *stdin_) : inspectFile(ctx, path));
-    blobs[layer.digest] = {input ? stdin_ : nullptr, input ? "" : path, layer.size};
+    const auto content = input ? TRY(standardInput(ctx)) : nullptr;
+    const Layer layer = TRY(input ? inspectInput(ctx, *content) : inspectFile(ctx, path));
+    blobs[layer.digest] = {content, input ? "" : path, layer.size};
     config.RootFS.DiffIDs.push_back(layer.diff_id);
     config.History.push_back(
         {.Created = layer.time,
@@ -261,7 +262,8 @@ Result<std::shared_ptr<tarballReference>> NewReference(std::vector<std::string> 
                     Quote(kSeparator));
     }
   }
-  return std::make_shared<tarballReference>(std::move(filenames), std::move(stdin_content));
+  return std::make_shared<tarballReference>(std::move(filenames),
+                                            std::make_shared<const std::string>(std::move(stdin_content)));
 }
 
 }  // namespace tarball

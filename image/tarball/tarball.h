@@ -6,6 +6,7 @@
 
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -18,9 +19,9 @@ const ImageTransport& Transport();
 
 class tarballReference : public ImageReference {
  public:
-  tarballReference(std::vector<std::string> filenames, std::string stdin_content)
-      : filenames_(std::move(filenames)),
-        stdin_(std::make_shared<const std::string>(std::move(stdin_content))) {}
+  // Without `stdin_content` the first source that needs it reads standard input, while its context lasts.
+  tarballReference(std::vector<std::string> filenames, std::shared_ptr<const std::string> stdin_content)
+      : filenames_(std::move(filenames)), stdin_(std::move(stdin_content)) {}
 
   // What sources opened from now on build their image on: the configuration is replaced, annotations are
   // added. Not while another thread uses the reference.
@@ -40,8 +41,12 @@ class tarballReference : public ImageReference {
   Status DeleteImage(const Context& ctx, const SystemContext& sys) const override;
 
  private:
+  Result<std::shared_ptr<const std::string>> standardInput(const Context& ctx) const;
+
   const std::vector<std::string> filenames_;
-  const std::shared_ptr<const std::string> stdin_;  // what standard input held, for every "-"
+  mutable std::mutex mutex_;                          // for the next two
+  mutable std::shared_ptr<const std::string> stdin_;  // what standard input held, for every "-"
+  mutable StringWriter stdin_so_far_;                 // after a failure the next source goes on from here
   manifest::ImageConfig config_;
   std::map<std::string, std::string> annotations_;
 };

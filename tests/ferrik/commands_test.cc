@@ -4,6 +4,7 @@
 #include <csignal>
 #include <future>
 
+#include "base/digest.h"
 #include "base/text.h"
 #include "tests/ferrik/dialogue.h"
 #include "tests/support/http_server.h"
@@ -60,6 +61,33 @@ TEST(Commands, EndWithTheirReader) {
   ASSERT_FALSE(ended);
   EXPECT_EQ(ended.error().Message(), "signal: broken pipe");
   EXPECT_EQ(ReadFile(errors.Path(), 1000).value(), "");
+}
+
+// Input that never comes, and a FIFO that nobody opens, do not outlast the time-out. Input that comes is
+// read.
+TEST(Commands, WaitForInputWithinTheirTime) {
+  const Ferrik ferrik;
+  ferrik.home.Run("mkfifo silent unopened; mkdir temporary");
+  const std::string run = "timeout -s KILL 20 " FERRIK " --insecure-policy --tmpdir=temporary ";
+  for (const char* command : {"inspect tarball:-", "copy tarball:- dir:out",
+                              "inspect docker-archive:/dev/stdin", "list-tags docker-archive:unopened",
+                              "inspect oci-archive:unopened", "login -u u --password-stdin r.test"}) {
+    EXPECT_THAT(ferrik.home.Run(run + "--command-timeout=100ms " + command + " <> silent 2>&1 || true"),
+                testing::HasSubstr("deadline exceeded"))
+        << command;
+  }
+  EXPECT_EQ(ferrik.home.Run("ls temporary"), "");
+
+  ferrik.Output({"copy", kHello, "oci-archive:oci-archive.tar"});
+  ferrik.Output({"copy", kHello, "docker-archive:docker-archive.tar"});
+  for (const char* script :
+       {"cat oci-archive.tar | {} tarball:-", "cat docker-archive.tar | {} docker-archive:/dev/stdin",
+        "cat oci-archive.tar > unopened & {} oci-archive:unopened"}) {
+    EXPECT_EQ(ferrik.home.Run(fmt::format(fmt::runtime(script), run + "inspect -f '{{len .Layers}}'")), "1\n")
+        << script;
+  }
+  EXPECT_EQ(ferrik.Output({"inspect", "-f", "{{.Layers}}", "tarball:-:-"}, "x"),
+            fmt::format("[{0} {0}]\n", digest::FromBytes("x")));
 }
 
 // Stopped in the middle of a copy, it dies of the signal, and big temporary files do not stay behind.

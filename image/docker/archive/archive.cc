@@ -105,10 +105,10 @@ class archiveImageDestination : public tarfile::Destination {
   bool close_writer_;  // it is ours and still open
 };
 
-Result<std::unique_ptr<ImageSource>> archiveReference::NewImageSource(const Context&,
+Result<std::unique_ptr<ImageSource>> archiveReference::NewImageSource(const Context& ctx,
                                                                       const SystemContext& sys) const {
   std::shared_ptr<tarfile::Reader> archive = parts_.reader;
-  if (!archive) archive = TRY(tarfile::Reader::FromFile(sys, parts_.path));
+  if (!archive) archive = TRY(tarfile::Reader::FromFile(ctx, sys, parts_.path));
   return std::make_unique<archiveImageSource>(shared_from_this(), std::move(archive), !parts_.reader, parts_);
 }
 
@@ -161,12 +161,14 @@ Result<ImageReferencePtr> ParseReference(std::string_view text) {
 
 // ---- Several images of one archive ----
 
-Result<std::unique_ptr<Reader>> Reader::New(const SystemContext& sys, const std::string& path) {
-  auto archive = TRY(tarfile::Reader::FromFile(sys, path));
+Result<std::unique_ptr<Reader>> Reader::New(const Context& ctx, const SystemContext& sys,
+                                            const std::string& path) {
+  auto archive = TRY(tarfile::Reader::FromFile(ctx, sys, path));
   return std::unique_ptr<Reader>(new Reader(path, std::move(archive)));
 }
 
-Result<Reader::Bound> Reader::ForReference(const SystemContext& sys, const ImageReference& reference) {
+Result<Reader::Bound> Reader::ForReference(const Context& ctx, const SystemContext& sys,
+                                           const ImageReference& reference) {
   const auto* ref = dynamic_cast<const archiveReference*>(&reference);
   if (!ref) {
     return Errorf("Internal error: NewReaderForReference called for a non-docker/archive ImageReference {}",
@@ -177,7 +179,7 @@ Result<Reader::Bound> Reader::ForReference(const SystemContext& sys, const Image
     return Errorf("Internal error: NewReaderForReference called for a reader-bound reference {}",
                   ref->StringWithinTransport());
   }
-  auto reader = TRY(New(sys, parts.path));
+  auto reader = TRY(New(ctx, sys, parts.path));
   parts.reader = reader->archive_;
   auto bound = TRY(archiveReference::New(std::move(parts)));
   return Bound{std::move(reader), std::move(bound)};

@@ -27,10 +27,12 @@ Result<ImageReferencePtr> ParseReference(std::string_view text);
 
 class Reader {
  public:
-  static Result<std::unique_ptr<Reader>> New(const SystemContext& sys, const std::string& path);
+  static Result<std::unique_ptr<Reader>> New(const Context& ctx, const SystemContext& sys,
+                                             const std::string& path);
   // Opens the archive of a reference, and binds the reference to it.
   struct Bound;
-  static Result<Bound> ForReference(const SystemContext& sys, const ImageReference& reference);
+  static Result<Bound> ForReference(const Context& ctx, const SystemContext& sys,
+                                    const ImageReference& reference);
 
   // For each image of the archive a reference for each of its tags, or one by its position.
   Result<std::vector<std::vector<ImageReferencePtr>>> List() const;

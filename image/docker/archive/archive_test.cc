@@ -122,7 +122,7 @@ TEST_F(ArchiveTest, RoundTripAndChoice) {
     EXPECT_EQ(read ? Join(layers, " ") : read.error().Message(), c.want) << c.image;
   }
 
-  const auto reader = Reader::New(kDefaults, path_);
+  const auto reader = Reader::New({}, kDefaults, path_);
   std::vector<std::string> texts, tags;
   const auto list = (*reader)->List();
   for (const auto& image : *list) {
@@ -134,7 +134,7 @@ TEST_F(ArchiveTest, RoundTripAndChoice) {
   }
   EXPECT_EQ(Join(texts, " "), ":docker.io/library/a:1 :docker.io/library/a:2 :@1 :docker.io/library/b:1");
   EXPECT_EQ(Join(tags, " "), "docker.io/library/a:1 docker.io/library/a:2  docker.io/library/b:1");
-  const auto rebound = Reader::ForReference(kDefaults, *(*list)[1][0]);
+  const auto rebound = Reader::ForReference({}, kDefaults, *(*list)[1][0]);
   EXPECT_EQ(rebound.error().Message(),
             "Internal error: NewReaderForReference called for a reader-bound reference " + path_ + ":@1");
 }

@@ -9,6 +9,7 @@
 
 #include "base/limits.h"
 #include "base/path.h"
+#include "base/poll.h"
 #include "base/section.h"
 #include "base/task.h"
 #include "base/text.h"
@@ -26,13 +27,15 @@ constexpr Sentinel kMissing{"file does not exist"};
 
 // ---- Opening ----
 
-Result<std::unique_ptr<Reader>> Reader::FromFile(const SystemContext& sys, const std::string& path) {
-  const std::shared_ptr<FileReader> file = TRY(OpenFile(path), "opening file {}", Quote(path));
-  const bool seekable = lseek(file->Descriptor(), 0, SEEK_CUR) >= 0;
-  if (!seekable) return FromStream(sys, Borrow(*file));
+Result<std::unique_ptr<Reader>> Reader::FromFile(const Context& ctx, const SystemContext& sys,
+                                                 const std::string& path) {
+  Fd file = TRY(OpenWithoutWaiting(path), "opening file {}", Quote(path));
+  WaitingReader stream(ctx, TRY(Duplicate(file.Get())), path);
+  const bool seekable = lseek(file.Get(), 0, SEEK_CUR) >= 0;
+  if (!seekable) return FromStream(sys, Borrow(stream));
   auto plain =
-      TRY(compression::AutoDecompress(Borrow(*file)), "detecting compression for file {}", Quote(path));
-  if (!plain.was_compressed) return open(file, {});
+      TRY(compression::AutoDecompress(Borrow(stream)), "detecting compression for file {}", Quote(path));
+  if (!plain.was_compressed) return open(std::make_shared<FileReader>(std::move(file), path), {});
   return FromStream(sys, std::move(plain.stream));
 }
 

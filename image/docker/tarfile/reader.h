@@ -21,7 +21,8 @@ class Reader {
  public:
   // An uncompressed file is read in place. What is compressed or cannot be read twice goes into a temporary
   // file, which is removed by Close or with the Reader.
-  static Result<std::unique_ptr<Reader>> FromFile(const SystemContext& sys, const std::string& path);
+  static Result<std::unique_ptr<Reader>> FromFile(const Context& ctx, const SystemContext& sys,
+                                                  const std::string& path);
   static Result<std::unique_ptr<Reader>> FromStream(const SystemContext& sys,
                                                     std::unique_ptr<::Reader> stream);
   Status Close();

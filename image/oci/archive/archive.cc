@@ -2,6 +2,7 @@
 
 #include "base/file.h"
 #include "base/log.h"
+#include "base/poll.h"
 #include "base/text.h"
 #include "image/directory/explicit_path.h"
 #include "image/oci/layout/layout.h"
@@ -84,13 +85,14 @@ Error afterCleanUp(const TemporaryLayout& layout, Error cause) {
   return Errorf("deleting temp directory {}: {}", Quote(path), Wrap(removed.error()));
 }
 
-Result<TemporaryLayout> createUntarTempDir(const SystemContext& sys, const ociArchiveReference& ref) {
-  const auto archive = OpenFile(ref.ResolvedFile());
-  if (!archive && IsNotExist(archive.error())) return Error::Of(ArchiveFileNotFoundError{ref.ResolvedFile()});
-  if (!archive) return archive.error();
+Result<TemporaryLayout> createUntarTempDir(const Context& ctx, const SystemContext& sys,
+                                           const ociArchiveReference& ref) {
+  Result<Fd> file = OpenWithoutWaiting(ref.ResolvedFile());
+  if (!file && IsNotExist(file.error())) return Error::Of(ArchiveFileNotFoundError{ref.ResolvedFile()});
+  WaitingReader archive(ctx, TRY(std::move(file)), ref.ResolvedFile());
   TemporaryLayout layout = TRY(createOCIRef(sys, ref.Image()), "creating oci reference");
   const std::string& path = layout.directory.Path();
-  const Status unpacked = storage::archive::Untar(**archive, path, {.NoLchown = true, .NoDevices = true});
+  const Status unpacked = storage::archive::Untar(archive, path, {.NoLchown = true, .NoDevices = true});
   if (!unpacked) {
     return afterCleanUp(layout, Errorf("untarring file {}: {}", Quote(path), Wrap(unpacked.error())));
   }
@@ -145,7 +147,7 @@ class ociArchiveImageSource : public ImageSource {
 Result<std::unique_ptr<ImageSource>> ociArchiveReference::NewImageSource(const Context& ctx,
                                                                          const SystemContext& sys) const {
   if (being_replaced_) return Errorf("the archive {} is being replaced", Quote(resolved_file_));
-  TemporaryLayout layout = TRY(createUntarTempDir(sys, *this), "creating temp directory");
+  TemporaryLayout layout = TRY(createUntarTempDir(ctx, sys, *this), "creating temp directory");
   auto source = layout.reference->NewImageSource(ctx, sys);
   if (!source) {
     Error cause = source.error();
