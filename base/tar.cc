@@ -527,16 +527,18 @@ class Encoder {
   }
   static bool putOctal(std::string& block, Field field, int64_t value) {
     if (value < 0 || value >> (3 * (field.size - 1)) != 0) return false;
-    put(block, field, fmt::format("{:0{}o}", value, field.size - 1));
+    for (size_t digit = field.size - 1; digit > 0; --digit, value /= 8) {
+      block[field.offset + digit - 1] = static_cast<char>('0' + value % 8);
+    }
     return true;
   }
   static void seal(std::string& block, char type) {
     block[kTypeflag] = type;
     put(block, kMagic, kUstarMagic);
     put(block, kChecksum, "        ");
-    int64_t sum = 0;
-    for (const char c : block) sum += static_cast<uint8_t>(c);
-    put(block, kChecksum, fmt::format("{:06o}", sum));
+    uint32_t sum = 0;
+    for (size_t i = 0; i < kBlock; ++i) sum += static_cast<uint8_t>(block[i]);
+    putOctal(block, {kChecksum.offset, 7}, sum);
     block[kChecksum.offset + 6] = '\0';
   }
 

@@ -185,7 +185,7 @@ Status TarAppender::AddFile(int directory, const std::string& entry, const std::
   tar::Header header = FileInfoHeader(name, info, target);
   // The kernel allows none of the attributes on other kinds of files.
   if (S_ISREG(info.st_mode) || S_ISDIR(info.st_mode)) {
-    TRY(readAttributes(fd.Get(), system::EntryPath(directory, entry), path, header));
+    TRY(readAttributes(fd.Get(), fd ? "" : system::EntryPath(directory, entry), path, header));
   }
   if (settings_.CopyPass) {
     header.Format = tar::Format::kPax;

@@ -101,7 +101,7 @@ Result<MatchResult> PatternMatcher::MatchesResult(std::string_view path) const {
 }
 
 Result<bool> PatternMatcher::IsMatch(std::string_view path) const {
-  return TRY(MatchesResult(path)).isMatched;
+  return !patterns_.empty() && TRY(MatchesResult(path)).isMatched;
 }
 
 }  // namespace storage::fileutils
