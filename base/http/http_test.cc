@@ -288,7 +288,7 @@ TEST(Http, Version2) {
   }
   const std::string port = host.substr(host.find(':') + 1), root = std::string("--htdocs=") + directory;
   pid_t server;
-  const char* arguments[] = {"nghttpd",
+  const char* arguments[] = {"/usr/sbin/nghttpd",
                              "--no-tls",
                              "--address=127.0.0.1",
                              root.c_str(),
@@ -296,7 +296,7 @@ TEST(Http, Version2) {
                              "--no-content-length",
                              port.c_str(),
                              nullptr};
-  ASSERT_EQ(posix_spawnp(&server, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ), 0);
+  ASSERT_EQ(posix_spawn(&server, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ), 0);
 
   Options options;
   options.version = Version::k2PriorKnowledge;

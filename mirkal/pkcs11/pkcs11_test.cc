@@ -103,10 +103,14 @@ TEST(Pkcs11, FindsTheConfiguration) {
 
 TEST(Pkcs11, ExplainsWhyNoKeyFits) {
   const Pkcs11Config config{{"/usr/lib/softhsm"}, {"/usr/lib/softhsm/"}};
+  const Scratch scratch;  // the machine's own tokens are for root only
+  const std::string module =
+      "module:\n  env:\n    SOFTHSM2_CONF: " +
+      scratch.Write("softhsm.conf", "directories.tokendir = " + scratch.Path() + "\n") + "\n";
   const auto decrypt = [&](const std::string& path, const std::string& recipient) {
     std::vector<Pkcs11KeyFileObject> keys;
     keys.push_back(
-        ParsePkcs11KeyFile(keyFile("pkcs11:" + path + "?module-name=softhsm2&pin-value=1")).value());
+        ParsePkcs11KeyFile(keyFile("pkcs11:" + path + "?module-name=softhsm2&pin-value=1") + module).value());
     const Error error =
         Decrypt(Context(), keys, config, R"({"version":0,"recipients":[)" + recipient + "]}").error();
     return ReplaceAll(error.Message(), "Could not find a pkcs11 key for decryption:\n", "");
