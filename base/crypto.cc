@@ -133,7 +133,7 @@ Result<std::string> PublicKeyDer(const EVP_PKEY* key) {
 
 std::optional<PemBlock> TakePem(std::string_view& text) {
   if (text.empty() || text.size() > INT_MAX) return std::nullopt;
-  const Owner<BIO, BIO_free> in(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+  const Bio in(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
   char *name = nullptr, *headers = nullptr;
   unsigned char* data = nullptr;
   long size = 0;

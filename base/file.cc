@@ -16,6 +16,7 @@
 #include <cstdlib>
 #include <deque>
 
+#include "base/environment.h"
 #include "base/path.h"
 #include "base/text.h"
 
@@ -499,8 +500,8 @@ Result<std::pair<Fd, std::string>> createTemporary(const std::string& prefix) {
 }
 
 std::string temporaryPrefix(const std::string& directory, std::string_view prefix) {
-  const char* variable = std::getenv("TMPDIR");
-  const std::string fallback = variable && *variable ? variable : "/tmp";
+  const std::string variable = Getenv("TMPDIR");
+  const std::string fallback = variable.empty() ? "/tmp" : variable;
   const std::string joined = path::Join(directory.empty() ? fallback : directory, prefix);
   return prefix.empty() ? joined + "/" : joined;
 }

@@ -16,6 +16,7 @@
 #include <cstdlib>
 #include <set>
 
+#include "base/environment.h"
 #include "base/path.h"
 #include "base/poll.h"
 #include "base/reexec.h"
@@ -47,8 +48,7 @@ Result<std::string> LookPath(const std::string& program) {
     }
     return program;
   }
-  const char* list = std::getenv("PATH");
-  for (const std::string& directory : Split(list ? list : "", ":")) {
+  for (const std::string& directory : Split(Getenv("PATH"), ":")) {
     // A program that merely lies in the current directory is not the one that was meant.
     if (!path::IsAbsolute(directory)) continue;
     const std::string file = path::Join(directory, program);

@@ -96,19 +96,40 @@ PemBlock createPemBlock(std::string type, std::string der, const Members& extend
   return block;
 }
 
-class ecPublicKey : public PublicKey {
+// What the public keys of both types do alike.
+class basicPublicKey : public PublicKey {
  public:
-  ecPublicKey(std::shared_ptr<EVP_PKEY> key, const Curve& curve)
-      : key_(std::move(key)), curve_(curve), id_(keyIDFromCryptoKey(key_.get())) {}
-
-  std::string KeyType() const override { return "EC"; }
   std::string KeyID() const override { return id_; }
-  std::string String() const override { return fmt::format("EC Public Key <{}>", id_); }
+  std::string String() const override { return fmt::format("{} Public Key <{}>", KeyType(), id_); }
   EVP_PKEY* CryptoPublicKey() const override { return key_.get(); }
   void AddExtendedField(const std::string& name, const json::Value& value) override {
     extended.Add(name, value);
   }
   const json::Value* GetExtendedField(const std::string& name) const override { return extended.Get(name); }
+
+  Result<PemBlock> PEMBlock() override {
+    std::string der = TRY(crypto::PublicKeyDer(key_.get()),
+                          "unable to serialize {} PublicKey to DER-encoded PKIX format", KeyType());
+    extended.Add("kid", id_);
+    return createPemBlock("PUBLIC KEY", std::move(der), extended.All());
+  }
+
+  Extended extended;
+
+ protected:
+  explicit basicPublicKey(std::shared_ptr<EVP_PKEY> key)
+      : key_(std::move(key)), id_(keyIDFromCryptoKey(key_.get())) {}
+
+  std::shared_ptr<EVP_PKEY> key_;
+  std::string id_;
+};
+
+class ecPublicKey : public basicPublicKey {
+ public:
+  ecPublicKey(std::shared_ptr<EVP_PKEY> key, const Curve& curve)
+      : basicPublicKey(std::move(key)), curve_(curve) {}
+
+  std::string KeyType() const override { return "EC"; }
 
   Members toMap() const {
     Members members = extended.All();
@@ -122,13 +143,6 @@ class ecPublicKey : public PublicKey {
   Result<std::string> MarshalJSON() const override { return json::Encode(toMap()); }
   json::Value member(const char* number) const {
     return joseBase64UrlEncode(crypto::Number(key_.get(), number, curve_.octets));
-  }
-
-  Result<PemBlock> PEMBlock() override {
-    std::string der =
-        TRY(crypto::PublicKeyDer(key_.get()), "unable to serialize EC PublicKey to DER-encoded PKIX format");
-    extended.Add("kid", id_);
-    return createPemBlock("PUBLIC KEY", std::move(der), extended.All());
   }
 
   Status Verify(Reader& data, std::string_view algorithm, std::string_view signature) const override {
@@ -154,12 +168,9 @@ class ecPublicKey : public PublicKey {
   }
 
   const Curve& curve() const { return curve_; }
-  Extended extended;
 
  private:
-  std::shared_ptr<EVP_PKEY> key_;
   const Curve& curve_;
-  std::string id_;
 };
 
 class ecPrivateKey : public PrivateKey {
@@ -231,18 +242,11 @@ class ecPrivateKey : public PrivateKey {
   std::shared_ptr<ecPublicKey> public_;
 };
 
-class rsaPublicKey : public PublicKey {
+class rsaPublicKey : public basicPublicKey {
  public:
-  explicit rsaPublicKey(crypto::Key key) : key_(std::move(key)), id_(keyIDFromCryptoKey(key_.get())) {}
+  explicit rsaPublicKey(crypto::Key key) : basicPublicKey(std::move(key)) {}
 
   std::string KeyType() const override { return "RSA"; }
-  std::string KeyID() const override { return id_; }
-  std::string String() const override { return fmt::format("RSA Public Key <{}>", id_); }
-  EVP_PKEY* CryptoPublicKey() const override { return key_.get(); }
-  void AddExtendedField(const std::string& name, const json::Value& value) override {
-    extended.Add(name, value);
-  }
-  const json::Value* GetExtendedField(const std::string& name) const override { return extended.Get(name); }
 
   Result<std::string> MarshalJSON() const override {
     Members members = extended.All();
@@ -251,13 +255,6 @@ class rsaPublicKey : public PublicKey {
     members["n"] = joseBase64UrlEncode(crypto::Number(key_.get(), OSSL_PKEY_PARAM_RSA_N));
     members["e"] = joseBase64UrlEncode(crypto::Number(key_.get(), OSSL_PKEY_PARAM_RSA_E));
     return json::Encode(members);
-  }
-
-  Result<PemBlock> PEMBlock() override {
-    std::string der =
-        TRY(crypto::PublicKeyDer(key_.get()), "unable to serialize RSA PublicKey to DER-encoded PKIX format");
-    extended.Add("kid", id_);
-    return createPemBlock("PUBLIC KEY", std::move(der), extended.All());
   }
 
   Status Verify(Reader& data, std::string_view name, std::string_view signature) const override {
@@ -274,12 +271,6 @@ class rsaPublicKey : public PublicKey {
     }
     return {};
   }
-
-  Extended extended;
-
- private:
-  crypto::Key key_;
-  std::string id_;
 };
 
 // ---- Reading ----

@@ -102,8 +102,8 @@ namespace {
 constexpr size_t kReceive = 256 << 10;  // per system call
 constexpr size_t kRecord = 16 << 10;    // the most that one TLS record holds
 constexpr size_t kSend = 512 << 10;
-constexpr int64_t kReplay =
-    1 << 20;  // of an upload, kept in case that an idle connection turns out to be dead
+// So much of an upload is kept, in case an idle connection turns out to be dead.
+constexpr int64_t kReplay = 1 << 20;
 constexpr size_t kWorthReading = 64 << 10;  // the rest of an answer, rather than opening another connection
 
 std::string routeTo(const Url& url) { return url.scheme + "://" + url.Hostname() + " " + url.Port(); }

@@ -8,6 +8,7 @@
 
 #include "base/crypto.h"
 #include "base/digest.h"
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/text.h"
@@ -119,12 +120,12 @@ struct SystemRoots {
   std::vector<crypto::Certificate> bundle;
 
   SystemRoots() {
-    const char* own_file = getenv(X509_get_default_cert_file_env());
-    const char* own_directory = getenv(X509_get_default_cert_dir_env());
-    const bool system_directory = !own_directory || !*own_directory;
+    const std::string own_file = Getenv(X509_get_default_cert_file_env());
+    const std::string own_directory = Getenv(X509_get_default_cert_dir_env());
+    const bool system_directory = own_directory.empty();
     directory = system_directory ? X509_get_default_cert_dir() : own_directory;
-    if (own_file && *own_file) {
-      readBundle(own_file);
+    if (!own_file.empty()) {
+      readBundle(own_file.c_str());
     } else if (!system_directory || !hasHashedNames(directory)) {
       for (const char* known : {X509_get_default_cert_file(), "/etc/ssl/certs/ca-certificates.crt"}) {
         if (bundle.empty()) readBundle(known);

@@ -137,8 +137,7 @@ CommandPtr copyCmd(const globalOptions& global) {
   command->short_text = "Copy an IMAGE-NAME from one location to another";
   command->long_text = fmt::format(
       "Container \"IMAGE-NAME\" uses a \"transport\":\"details\" format.\n\nSupported transports:\n{}\n\nSee "
-      "ferrik(1) "
-      "section \"IMAGE NAMES\" for the expected format\n",
+      "ferrik(1) section \"IMAGE NAMES\" for the expected format\n",
       Join(transports::ListNames(), ", "));
   command->example =
       "ferrik copy docker://registry.example/busybox:latest docker://other.example/busybox:latest";
@@ -165,8 +164,7 @@ CommandPtr copyCmd(const globalOptions& global) {
   flags
       .Add("format", &opts->format,
            "MANIFEST TYPE (oci, v2s1, or v2s2) to use in the destination (default is manifest type of "
-           "source, with "
-           "fallbacks)")
+           "source, with fallbacks)")
       .Short('f');
   flags.AddList(
       "encryption-key", &opts->encryptionKeys,
@@ -180,8 +178,7 @@ CommandPtr copyCmd(const globalOptions& global) {
   flags.AddList("decryption-key", &opts->decryptionKeys, "*Experimental* key needed to decrypt the image");
   flags.Add("image-parallel-copies", &opts->imageParallelCopies,
             "Maximum number of image layers to be copied (pulled/pushed) simultaneously. Not setting this "
-            "field will "
-            "fall back to the image library's defaults.");
+            "field will fall back to the image library's defaults.");
   return command;
 }
 

@@ -30,8 +30,7 @@ CommandPtr deleteCmd(const globalOptions& global) {
   command->short_text = "Delete image IMAGE-NAME";
   command->long_text = fmt::format(
       "Delete an \"IMAGE_NAME\" from a transport\nSupported transports:\n{}\nSee ferrik(1) section \"IMAGE "
-      "NAMES\" for "
-      "the expected format\n",
+      "NAMES\" for the expected format\n",
       Join(transports::ListNames(), ", "));
   command->example = "ferrik delete docker://registry.example/example/pause:latest";
   command->complete = autocompleteSupportedTransports;

@@ -59,7 +59,7 @@ struct Value {
   std::string_view TypeName() const;
   // What `if` asks: false, 0, "", absent values and empty collections are not.
   bool Truth() const;
-  // As people read it: [a b], map[a:1 b:2], {x 1}, 2026-12-26 07:18:15.5 +0000 UTC. What a format calls %v.
+  // As people read it: [a b], map[a:1 b:2], {x 1}, 2026-12-26 07:18:15.5 +0000 UTC.
   std::string Text() const;
   void EncodeJson(json::Output& out) const;
 };

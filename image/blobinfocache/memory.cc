@@ -12,7 +12,7 @@ namespace blobinfocache {
 
 namespace {
 
-class MemoryCache : public BlobInfoCache {
+class MemoryCache : public candidateCache {
  public:
   digest::Digest UncompressedDigest(const digest::Digest& any) override {
     std::lock_guard lock(mutex_);
@@ -82,23 +82,10 @@ class MemoryCache : public BlobInfoCache {
     }
   }
 
-  std::vector<BICReplacementCandidate2> CandidateLocations2(
-      const ImageTransport& transport, const BICTransportScope& scope, const digest::Digest& primary,
-      const CandidateLocations2Options& options) override {
-    return candidateLocations(transport, scope, primary, options.CanSubstitute, &options);
-  }
-  std::vector<BICReplacementCandidate> CandidateLocations(const ImageTransport& transport,
-                                                          const BICTransportScope& scope,
-                                                          const digest::Digest& primary,
-                                                          bool can_substitute) override {
-    return CandidateLocationsFromV2(candidateLocations(transport, scope, primary, can_substitute, nullptr));
-  }
-
  private:
-  std::vector<BICReplacementCandidate2> candidateLocations(const ImageTransport& transport,
-                                                           const BICTransportScope& scope,
-                                                           const digest::Digest& primary, bool can_substitute,
-                                                           const CandidateLocations2Options* options) {
+  std::vector<BICReplacementCandidate2> candidateLocations(
+      const ImageTransport& transport, const BICTransportScope& scope, const digest::Digest& primary,
+      bool can_substitute, const CandidateLocations2Options* options) override {
     std::lock_guard lock(mutex_);
     std::vector<CandidateWithTime> candidates;
     const auto append = [&](const digest::Digest& digest) {

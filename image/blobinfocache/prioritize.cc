@@ -50,8 +50,7 @@ std::optional<BICReplacementCandidate2> CandidateTemplateWithCompression(
     if (!algorithm) {
       LogDebug(
           "Not considering unrecognized specific compression variant {} for BlobInfoCache record of digest "
-          "{}: "
-          "{}",
+          "{}: {}",
           variant, quoted, algorithm.error());
     } else if (matches(*algorithm)) {
       return BICReplacementCandidate2{.Digest = digest,

@@ -35,6 +35,29 @@ std::vector<BICReplacementCandidate2> PrioritizeReplacementCandidates(
 std::vector<BICReplacementCandidate> CandidateLocationsFromV2(
     const std::vector<BICReplacementCandidate2>& candidates);
 
+// A cache that answers both forms of the question for candidates with one search.
+class candidateCache : public BlobInfoCache {
+ public:
+  std::vector<BICReplacementCandidate2> CandidateLocations2(const ImageTransport& transport,
+                                                            const BICTransportScope& scope,
+                                                            const digest::Digest& primary,
+                                                            const CandidateLocations2Options& options) final {
+    return candidateLocations(transport, scope, primary, options.CanSubstitute, &options);
+  }
+  std::vector<BICReplacementCandidate> CandidateLocations(const ImageTransport& transport,
+                                                          const BICTransportScope& scope,
+                                                          const digest::Digest& primary,
+                                                          bool can_substitute) final {
+    return CandidateLocationsFromV2(candidateLocations(transport, scope, primary, can_substitute, nullptr));
+  }
+
+ private:
+  // Best first; `options` as for CandidateTemplateWithCompression.
+  virtual std::vector<BICReplacementCandidate2> candidateLocations(
+      const ImageTransport& transport, const BICTransportScope& scope, const digest::Digest& primary,
+      bool can_substitute, const CandidateLocations2Options* options) = 0;
+};
+
 // Whether a specific variant recorded earlier still fits a blob whose base compressor is now this one.
 // Variants that this tool does not know are kept.
 bool VariantFitsBase(std::string_view variant, std::string_view base);

@@ -289,7 +289,7 @@ Status appendReplacementCandidates(std::vector<CandidateWithTime>& candidates, D
   return {};
 }
 
-class SqliteCache : public BlobInfoCache {
+class SqliteCache : public candidateCache {
  public:
   explicit SqliteCache(std::string path) : path_(std::move(path)) {}
 
@@ -367,23 +367,10 @@ class SqliteCache : public BlobInfoCache {
     record([&](Database& db) { return recordCompressorData(db, any, data); });
   }
 
-  std::vector<BICReplacementCandidate2> CandidateLocations2(
-      const ImageTransport& transport, const BICTransportScope& scope, const digest::Digest& primary,
-      const CandidateLocations2Options& options) override {
-    return candidateLocations(transport, scope, primary, options.CanSubstitute, &options);
-  }
-  std::vector<BICReplacementCandidate> CandidateLocations(const ImageTransport& transport,
-                                                          const BICTransportScope& scope,
-                                                          const digest::Digest& primary,
-                                                          bool can_substitute) override {
-    return CandidateLocationsFromV2(candidateLocations(transport, scope, primary, can_substitute, nullptr));
-  }
-
  private:
-  std::vector<BICReplacementCandidate2> candidateLocations(const ImageTransport& transport,
-                                                           const BICTransportScope& scope,
-                                                           const digest::Digest& primary, bool can_substitute,
-                                                           const CandidateLocations2Options* options) {
+  std::vector<BICReplacementCandidate2> candidateLocations(
+      const ImageTransport& transport, const BICTransportScope& scope, const digest::Digest& primary,
+      bool can_substitute, const CandidateLocations2Options* options) override {
     digest::Digest uncompressed;
     auto candidates = transaction<std::vector<CandidateWithTime>>(
         [&](Database& db) -> Result<std::vector<CandidateWithTime>> {

@@ -133,6 +133,9 @@ struct imageCopier {
 
   // layers.cc. Returns the compressions of the layers as written and fills manifestUpdates.
   Result<std::vector<const Algorithm*>> copyLayers(const Context& ctx);
+  // The layers that the source wants copied, where they are not those of the manifest.
+  Result<std::optional<std::vector<BlobInfo>>> replacedLayers(const Context& ctx);
+  Result<std::vector<copiedBlob>> copySideBySide(const Context& ctx, const std::vector<BlobInfo>& layers);
   Result<copiedBlob> copyLayer(const Context& ctx, BlobInfo layer, const blobRequest& request,
                                progressPool& pool, const std::optional<reference::Named>& source_reference);
   Result<std::optional<copiedBlob>> reuseLayer(const Context& ctx, const BlobInfo& layer,

@@ -151,22 +151,24 @@ BlobInfo updatedBlobInfoFromReuse(const BlobInfo& source, const ReusedBlob& reus
   return info;
 }
 
-Result<std::vector<const Algorithm*>> imageCopier::copyLayers(const Context& ctx) {
-  const Options& options = c.options;
-  std::vector<BlobInfo> layers = src->LayerInfos();
-  const auto replacements = TRY(src->LayerInfosForCopy(ctx));
-  const bool replaced = replacements && !std::ranges::equal(*replacements, layers, equal);
-  if (replaced) {
-    if (!cannotModifyManifestReason.empty()) {
-      return Errorf("Copying this image would require changing layer representation, which we cannot do: {}",
-                    Quote(cannotModifyManifestReason));
-    }
-    if (replacements->size() != layers.size()) {
-      return Errorf("the source has {} layers to copy for the {} layers of the manifest",
-                    replacements->size(), layers.size());
-    }
-    layers = *replacements;
+Result<std::optional<std::vector<BlobInfo>>> imageCopier::replacedLayers(const Context& ctx) {
+  const std::vector<BlobInfo> layers = src->LayerInfos();
+  auto replacements = TRY(src->LayerInfosForCopy(ctx));
+  if (!replacements || std::ranges::equal(*replacements, layers, equal)) return std::nullopt;
+  if (!cannotModifyManifestReason.empty()) {
+    return Errorf("Copying this image would require changing layer representation, which we cannot do: {}",
+                  Quote(cannotModifyManifestReason));
   }
+  if (replacements->size() != layers.size()) {
+    return Errorf("the source has {} layers to copy for the {} layers of the manifest", replacements->size(),
+                  layers.size());
+  }
+  return replacements;
+}
+
+Result<std::vector<copiedBlob>> imageCopier::copySideBySide(const Context& ctx,
+                                                            const std::vector<BlobInfo>& layers) {
+  const Options& options = c.options;
   const auto parsed = TRY(manifest::FromBlob(srcManifest.Manifest, srcManifest.MIMEType));
   const std::vector<manifest::LayerInfo> manifest_layers = parsed->LayerInfos();
   if (manifest_layers.size() != layers.size()) {
@@ -204,12 +206,20 @@ Result<std::vector<const Algorithm*>> imageCopier::copyLayers(const Context& ctx
     }
   }
   TRY(started, "copying layer");
+  std::vector<copiedBlob> copied;
+  for (Result<copiedBlob>& result : results) copied.push_back(TRY(std::move(result)));
+  return copied;
+}
+
+Result<std::vector<const Algorithm*>> imageCopier::copyLayers(const Context& ctx) {
+  const auto replaced = TRY(replacedLayers(ctx));
+  const std::vector<BlobInfo> layers = replaced ? *replaced : src->LayerInfos();
+  std::vector<copiedBlob> results = TRY(copySideBySide(ctx, layers));
 
   std::vector<BlobInfo> written;
   std::vector<digest::Digest> diff_ids;
   std::vector<const Algorithm*> algorithms;
-  for (Result<copiedBlob>& result : results) {
-    copiedBlob copied = TRY(std::move(result));
+  for (copiedBlob& copied : results) {
     const Algorithm* algorithm = copied.info.CompressionAlgorithm;
     if (algorithm && std::ranges::find(algorithms, algorithm) == algorithms.end()) {
       algorithms.push_back(algorithm);

@@ -36,7 +36,7 @@ Status checkImageDestinationForCurrentRuntime(const Context& ctx, const SystemCo
   if (!dest.MustMatchRuntimeOS()) return {};
   const manifest::ImageConfig config = TRY(src.OCIConfig(ctx), "parsing image configuration");
   orderedSet wanted;
-  for (const manifest::Platform& platform : WantedPlatforms(sys)) {
+  for (const manifest::Platform& platform : manifest::WantedPlatforms(sys)) {
     if (platform.Architecture == config.Architecture && platform.OS == config.OS &&
         platform.Variant == config.Variant) {
       return {};

@@ -79,8 +79,7 @@ Status bodyReader::errorIfNotReconnecting(const Error& error) {
   const std::string success = milliseconds(millisecondsSinceOptional(now, last_success_));
   LogDebug(
       "Reading blob body from {} failed ({}), decision inputs: total {} @{} ms, last retry {} @{} ms, last "
-      "progress "
-      "@{} ms",
+      "progress @{} ms",
       log_url_, Detail(error), offset_, total, last_retry_offset_, retry, success);
   const int64_t progress = offset_ - last_retry_offset_;
   if (progress >= kEnoughProgress) {

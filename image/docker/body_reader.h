@@ -1,3 +1,4 @@
+// Downloads that go on where a connection broke off.
 #pragma once
 
 #include <memory>

@@ -2,26 +2,17 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "image/docker/token.h"
 
 namespace docker {
 
 namespace {
 
-bool isToken(char c) {
-  return c > ' ' && c < 0x7f && std::string_view("\"(),/:;<=>?@[]\\{}").find(c) == std::string_view::npos;
-}
-
 std::string_view skipSpace(std::string_view text) {
   return text.substr(std::min(text.size(), text.find_first_not_of(" \t\r\n")));
 }
 
-std::string_view expectToken(std::string_view& text) {
-  size_t size = 0;
-  while (size < text.size() && isToken(text[size])) ++size;
-  const std::string_view token = text.substr(0, size);
-  text.remove_prefix(size);
-  return token;
-}
+std::string_view expectToken(std::string_view& text) { return takeToken(text, "{}"); }
 
 std::string expectTokenOrQuoted(std::string_view& text) {
   if (!text.starts_with('"')) return std::string(expectToken(text));

@@ -42,6 +42,8 @@ void dockerImageDestination::recordHere(BlobInfoCache& cache, const digest::Dige
 
 namespace {
 
+http::Headers binaryContent() { return {{"Content-Type", "application/octet-stream"}}; }
+
 // Where an upload goes on.
 Result<Url> uploadLocation(const http::Response& response) {
   const std::string location = response.headers.Get("Location");
@@ -67,6 +69,22 @@ Result<UploadedBlob> dockerImageDestination::PutBlobWithOptions(const Context& c
       return UploadedBlob{reused->Digest, reused->Size};
   }
 
+  Url location = TRY(startUpload(ctx));
+  transports::Digester digester = transports::DigestIfCanonicalUnknown(stream, info);
+  int64_t size = 0;
+  TeeReader counted(Borrow(digester), [&size](std::string_view data) -> Status {
+    size += static_cast<int64_t>(data.size());
+    return {};
+  });
+  location = TRY(sendUpload(ctx, location, counted, info.Size, options));
+  const digest::Digest digest = digester.Digest();
+  TRY(finishUpload(ctx, location, digest));
+  LogDebug("Upload of layer {} complete", digest);
+  recordHere(*options.Cache, digest);
+  return UploadedBlob{digest, size};
+}
+
+Result<Url> dockerImageDestination::startUpload(const Context& ctx) {
   const std::string path = fmt::format("/v2/{}/blobs/uploads/", ref_->ref().Path());
   LogDebug("Uploading {}", path);
   auto started = TRY(client_->makeRequest(ctx, path, {.method = "POST"}));
@@ -75,51 +93,42 @@ Result<UploadedBlob> dockerImageDestination::PutBlobWithOptions(const Context& c
     return Errorf("initiating layer upload to {} in {}: {}", path, client_->registry(),
                   Wrap(registryHTTPResponseToError(started)));
   }
-  Url location = TRY(uploadLocation(started), "determining upload URL");
-  started.body.reset();  // its connection carries the data
+  return TRY(uploadLocation(started), "determining upload URL");
+}
 
-  transports::Digester digester = transports::DigestIfCanonicalUnknown(stream, info);
-  int64_t size = 0;
-  TeeReader counted(Borrow(digester), [&size](std::string_view data) -> Status {
-    size += static_cast<int64_t>(data.size());
-    return {};
-  });
-  const http::Headers content = {{"Content-Type", "application/octet-stream"}};
-  {
-    auto sent = client_->makeRequestToResolvedURL(ctx, location,
-                                                  {.method = "PATCH",
-                                                   .headers = content,
-                                                   .stream = &counted,
-                                                   .stream_size = info.Size,
-                                                   .interrupt_stream = options.InterruptStream});
-    if (!sent) {
-      LogDebug("Error uploading layer chunked {}", sent.error());
-      return sent.error();
-    }
-    if (sent->status < 200 || sent->status >= 400)  // after a redirect the closing request tells
-      return Errorf("uploading layer chunked: {}", Wrap(registryHTTPResponseToError(*sent)));
-    // A server that answers and leaves early has a part only, whose digest would be as good as any other.
-    char more;
-    if (TRY(counted.Read({&more, 1})) > 0)
-      return Errorf("uploading layer chunked: {} answered before it had all of the layer",
-                    client_->registry());
-    location = TRY(uploadLocation(*sent), "determining upload URL");
+Result<Url> dockerImageDestination::sendUpload(const Context& ctx, const Url& location, Reader& stream,
+                                               int64_t size, const PutBlobOptions& options) {
+  auto sent = client_->makeRequestToResolvedURL(ctx, location,
+                                                {.method = "PATCH",
+                                                 .headers = binaryContent(),
+                                                 .stream = &stream,
+                                                 .stream_size = size,
+                                                 .interrupt_stream = options.InterruptStream});
+  if (!sent) {
+    LogDebug("Error uploading layer chunked {}", sent.error());
+    return sent.error();
   }
+  if (sent->status < 200 || sent->status >= 400)  // after a redirect the closing request tells
+    return Errorf("uploading layer chunked: {}", Wrap(registryHTTPResponseToError(*sent)));
+  // A server that answers and leaves early has a part only, whose digest would be as good as any other.
+  char more;
+  if (TRY(stream.Read({&more, 1})) > 0)
+    return Errorf("uploading layer chunked: {} answered before it had all of the layer", client_->registry());
+  return TRY(uploadLocation(*sent), "determining upload URL");
+}
 
-  const digest::Digest digest = digester.Digest();
+Status dockerImageDestination::finishUpload(const Context& ctx, Url location, const digest::Digest& digest) {
   UrlValues query = UrlValues::Parse(location.query);
   query.Set("digest", digest.String());
   location.query = query.Encode();
   auto finished =
-      TRY(client_->makeRequestToResolvedURL(ctx, location, {.method = "PUT", .headers = content}));
+      TRY(client_->makeRequestToResolvedURL(ctx, location, {.method = "PUT", .headers = binaryContent()}));
   if (finished.status != 201) {
     LogDebug("Error uploading layer, response {}", Describe(finished));
     return Errorf("uploading layer to {}: {}", location.Redacted(),
                   Wrap(registryHTTPResponseToError(finished)));
   }
-  LogDebug("Upload of layer {} complete", digest);
-  recordHere(*options.Cache, digest);
-  return UploadedBlob{digest, size};
+  return {};
 }
 
 Result<std::optional<int64_t>> dockerImageDestination::blobExists(

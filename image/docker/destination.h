@@ -31,6 +31,12 @@ class dockerImageDestination : public ImageDestination {
 
   Status uploadManifest(const Context& ctx, std::string_view manifest, const std::string& tag_or_digest);
 
+  // The three requests of a blob's upload. Each of the first two says where the next one goes.
+  Result<Url> startUpload(const Context& ctx);
+  Result<Url> sendUpload(const Context& ctx, const Url& location, Reader& stream, int64_t size,
+                         const PutBlobOptions& options);
+  Status finishUpload(const Context& ctx, Url location, const digest::Digest& digest);
+
   // The size of the blob where the repository has it: -1 when the registry does not say.
   Result<std::optional<int64_t>> blobExists(const Context& ctx, const reference::Named& repository,
                                             const digest::Digest& digest,

@@ -31,4 +31,8 @@ struct ErrUnauthorizedForCredentials {
   std::string Message() const { return "unable to retrieve auth token: invalid username/password: " + cause; }
 };
 
+// A name for a new signature of an image, as a signature API wants it: the image's digest, "@" and 32 random
+// hexadecimal digits.
+Result<std::string> RandomSignatureName(std::string_view image);
+
 }  // namespace docker

@@ -1,22 +1,11 @@
 #include "image/docker/media_type.h"
 
 #include "base/text.h"
+#include "image/docker/token.h"
 
 namespace docker {
 
 namespace {
-
-bool isToken(char c) {
-  return c > ' ' && c < 0x7f && std::string_view("()<>@,;:\\\"/[]?=").find(c) == std::string_view::npos;
-}
-
-std::string_view takeToken(std::string_view& text) {
-  size_t size = 0;
-  while (size < text.size() && isToken(text[size])) ++size;
-  const std::string_view token = text.substr(0, size);
-  text.remove_prefix(size);
-  return token;
-}
 
 Result<std::string> takeValue(std::string_view& text) {
   if (!text.starts_with('"')) {

@@ -59,17 +59,17 @@ Result<std::vector<extensionSignature>> getExtensionsSignatures(const Context& c
   return TRY(json::Decode<extensionSignatureList>(text), "decoding signature list").Signatures;
 }
 
-Result<std::string> randomName(const digest::Digest& digest) {
+}  // namespace
+
+Result<std::string> RandomSignatureName(std::string_view image) {
   char bytes[16];
   const ssize_t got = getrandom(bytes, sizeof(bytes), 0);
   if (got != sizeof(bytes)) {
     return Errorf("generating random signature len {}: {}", std::max<ssize_t>(got, 0),
                   Wrap(MakeSystemError(errno)));
   }
-  return fmt::format("{}@{}", digest, Hex({bytes, sizeof(bytes)}));
+  return fmt::format("{}@{}", image, Hex({bytes, sizeof(bytes)}));
 }
-
-}  // namespace
 
 // ---- Reading ----
 
@@ -161,7 +161,7 @@ Status dockerImageDestination::putSignaturesToAPIExtension(const Context& ctx,
       continue;
     extensionSignature fresh{.Version = 2, .Type = "pellam", .Content = simple->untrusted_signature};
     do {
-      fresh.Name = TRY(randomName(digest));
+      fresh.Name = TRY(RandomSignatureName(digest.String()));
     } while (exists([&](const auto& e) { return e.Name == fresh.Name; }));
 
     const std::string path = extensionPath(*ref_, digest);

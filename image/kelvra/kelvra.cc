@@ -1,7 +1,5 @@
 #include "image/kelvra/kelvra.h"
 
-#include <sys/random.h>
-
 #include <algorithm>
 
 #include "base/json.h"
@@ -334,13 +332,7 @@ Status kelvraImageDestination::PutSignaturesWithFormat(const Context& ctx,
     imageSignature fresh{
         .Kind = "ImageSignature", .APIVersion = "v1", .Type = kSignatureType, .Content = content};
     do {
-      char bytes[16];
-      const ssize_t got = getrandom(bytes, sizeof(bytes), 0);
-      if (got != sizeof(bytes)) {
-        return Errorf("generating random signature len {}: {}", std::max<ssize_t>(got, 0),
-                      Wrap(MakeSystemError(errno)));
-      }
-      fresh.Metadata.Name = image_name + "@" + Hex({bytes, sizeof(bytes)});
+      fresh.Metadata.Name = TRY(docker::RandomSignatureName(image_name));
     } while (exists([&](const auto& e) { return e.Metadata.Name == fresh.Metadata.Name; }));
     TRY(client_->doRequest(ctx, "POST", "/kapi/v1/imagesignatures", json::Encode(fresh)));
   }

@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/path.h"
@@ -220,8 +221,7 @@ std::vector<Error> validateCluster(const std::string& name, const Cluster& clust
   if (!file.empty() && !cluster.certificate_authority_data.empty()) {
     errors.push_back(
         Errorf("certificate-authority-data and certificate-authority are both specified for {}. "
-               "certificate-authority-data "
-               "will override",
+               "certificate-authority-data will override",
                name));
   }
   if (const auto opened = file.empty() ? Fd() : Open(file, O_RDONLY); !opened)
@@ -250,7 +250,7 @@ Result<std::string> dataOrFile(const std::string& data, const std::string& file)
 }  // namespace
 
 std::vector<std::string> kubeconfigPaths() {
-  if (const char* paths = getenv("KUBECONFIG"); paths && *paths) return Split(paths, ":");
+  if (const std::string paths = Getenv("KUBECONFIG"); !paths.empty()) return Split(paths, ":");
   if (const auto home = storage::unshare::HomeDir()) return {path::Join(*home, ".kube/config")};
   return {};
 }
@@ -311,8 +311,7 @@ Result<restClient> restClientFor(const restConfig& config) {
     tls.AddRoots(roots);
   }
   if (!certificate.empty()) TRY(tls.AddKeyPair(certificate, key));
-  const char* disabled = getenv("DISABLE_HTTP2");
-  client.options.version = disabled && *disabled ? http::Version::k1 : http::Version::k2;
+  client.options.version = Getenv("DISABLE_HTTP2").empty() ? http::Version::k2 : http::Version::k1;
   return client;
 }
 

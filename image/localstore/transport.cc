@@ -64,7 +64,7 @@ StoreTransport& Transport() {
 Result<StorePtr> StoreTransport::GetStore() const {
   const std::lock_guard lock(mutex_);
   if (store_) return store_;
-  storage::StoreOptions options = TRY(storage::DefaultStoreOptions());
+  storage::StoreOptions options = TRY(storage::config::DefaultStoreOptions());
   options.UIDMap = default_uid_map_;
   options.GIDMap = default_gid_map_;
   store_ = TRY(storage::GetStore(std::move(options)));

@@ -121,8 +121,7 @@ Result<digest::Digest> OCI1Index::ChooseInstanceByCompression(const SystemContex
   const auto wanted = WantedPlatforms(sys);
   const bool prefer_zstd = prefer_gzip != OptionalBool::kYes;
   // The lower rank is the better one; of equals the first counts.
-  using Rank =
-      std::pair<size_t, bool>;  // position of the platform, and whether the compression is the other one
+  using Rank = std::pair<size_t, bool>;  // the platform's position, and whether the compression is the other
   std::optional<std::pair<Rank, digest::Digest>> best;
   for (const Descriptor& instance : instancesOf(*this)) {
     size_t position = std::numeric_limits<size_t>::max();  // without a platform: when nothing else fits

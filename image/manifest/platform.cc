@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/text.h"
 
+namespace manifest {
 namespace {
 
 constexpr std::string_view kRunningOS = "linux";
@@ -69,7 +70,7 @@ std::string CPUVariant(std::string_view os, std::string_view architecture, const
   return architecture == "arm" || architecture == "arm64" ? getCPUVariantArm(cpuinfo) : "";
 }
 
-std::vector<manifest::Platform> WantedPlatforms(const SystemContext& sys) {
+std::vector<Platform> WantedPlatforms(const SystemContext& sys) {
   std::string architecture(kRunningArchitecture), variant, os(kRunningOS);
   if (sys.ArchitectureChoice.empty()) {
     variant = CPUVariant(kRunningOS, kRunningArchitecture);
@@ -91,14 +92,16 @@ std::vector<manifest::Platform> WantedPlatforms(const SystemContext& sys) {
     }
     variants.push_back("");
   }
-  std::vector<manifest::Platform> wanted;
+  std::vector<Platform> wanted;
   for (std::string& v : variants) {
     wanted.push_back({.Architecture = architecture, .OS = os, .Variant = std::move(v)});
   }
   return wanted;
 }
 
-bool MatchesPlatform(const manifest::Platform& image, const manifest::Platform& wanted) {
+bool MatchesPlatform(const Platform& image, const Platform& wanted) {
   return image.Architecture == wanted.Architecture && image.OS == wanted.OS &&
          image.Variant == wanted.Variant;
 }
+
+}  // namespace manifest

@@ -9,14 +9,18 @@
 #include "image/manifest/oci_types.h"
 #include "image/types/types.h"
 
+namespace manifest {
+
 // The acceptable platforms, best first; never empty. Only architecture, OS and variant are set, and an empty
 // variant stands for an instance that declares none.
-std::vector<manifest::Platform> WantedPlatforms(const SystemContext& sys);
+std::vector<Platform> WantedPlatforms(const SystemContext& sys);
 
 // Whether architecture, OS and variant are equal.
-bool MatchesPlatform(const manifest::Platform& image, const manifest::Platform& wanted);
+bool MatchesPlatform(const Platform& image, const Platform& wanted);
 
 // The variant of a processor, empty when there is none. `cpuinfo` is where the kernel describes ARM
 // processors.
 std::string CPUVariant(std::string_view os, std::string_view architecture,
                        const std::string& cpuinfo = "/proc/cpuinfo");
+
+}  // namespace manifest

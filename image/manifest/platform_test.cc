@@ -5,6 +5,7 @@
 #include "base/file.h"
 #include "base/text.h"
 
+namespace manifest {
 namespace {
 
 TEST(Platform, Wanted) {
@@ -49,3 +50,5 @@ TEST(Platform, ArmProcessors) {
 }
 
 }  // namespace
+
+}  // namespace manifest

@@ -3,6 +3,7 @@
 #include "base/path.h"
 #include "base/regexp.h"
 #include "base/text.h"
+#include "image/directory/explicit_path.h"
 
 namespace oci {
 
@@ -37,6 +38,12 @@ Status ValidateScope(std::string_view scope) {
     return Errorf("Invalid scope {}: Uses non-canonical path format, perhaps try with path {}", scope, clean);
   }
   return {};
+}
+
+std::vector<std::string> PolicyNamespaces(const std::string& path) {
+  std::vector<std::string> namespaces = directory::ParentDirectories(path);
+  if (path != "/") namespaces.insert(namespaces.begin(), path);
+  return namespaces;
 }
 
 }  // namespace oci

@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/error.h"
 
@@ -16,5 +17,8 @@ PathAndImage SplitPathAndImage(std::string_view reference);
 Status ValidateOCIPath(std::string_view path);
 Status ValidateImageName(std::string_view image);  // the empty name means none and is valid
 Status ValidateScope(std::string_view scope);      // of the trust policy
+// The scopes of the policy that a resolved path falls under: itself and the directories above it, without
+// "/".
+std::vector<std::string> PolicyNamespaces(const std::string& path);
 
 }  // namespace oci

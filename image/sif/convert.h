@@ -1,3 +1,4 @@
+// Turns a SIF file's file system and definition into what an image is made of: one layer and a command.
 #pragma once
 
 #include <string>

@@ -1,3 +1,4 @@
+// The version of the image library, as others see it.
 #pragma once
 
 #include <string_view>

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/http/http.h"
 #include "base/process.h"
@@ -261,8 +262,8 @@ struct MirkalConfig {
 }  // namespace
 
 Result<std::map<std::string, KeyProviderAttrs>> GetKeyProviders() {
-  const char* path = getenv("MIRKAL_KEYPROVIDER_CONFIG");
-  if (!path || !*path) return std::map<std::string, KeyProviderAttrs>();
+  const std::string path = Getenv("MIRKAL_KEYPROVIDER_CONFIG");
+  if (path.empty()) return std::map<std::string, KeyProviderAttrs>();
   const auto text = ReadFile(path, kFileLimit);
   if (!text && IsNotExist(text.error())) return std::map<std::string, KeyProviderAttrs>();
   const auto config = text ? json::Decode<MirkalConfig>(*text) : Result<MirkalConfig>(text.error());

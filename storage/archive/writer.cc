@@ -41,6 +41,27 @@ Error openFailure(int number, int directory, const std::string& entry, const std
   return MakeSystemError(number, "open", path);
 }
 
+// Opens the file or directory that `info` describes, and renews `info` from what was opened. What has no
+// content can be archived without reading it: where that is not allowed, the descriptor is empty.
+Result<Fd> openEntry(int directory, const std::string& entry, const std::string& path, struct stat& info) {
+  const mode_t type = info.st_mode & S_IFMT;
+  Fd fd(openat(directory, entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  if (!fd && (errno != EACCES || (S_ISREG(type) && info.st_size > 0))) {
+    return openFailure(errno, directory, entry, path, info);
+  }
+  if (fd && fstat(fd.Get(), &info) != 0) return MakeSystemError(errno, "fstat", path);
+  if ((info.st_mode & S_IFMT) != type) return Errorf("{} was replaced while it was read", path);
+  return fd;
+}
+
+Result<std::string> linkTarget(int directory, const std::string& entry, const std::string& path) {
+  std::string target(PATH_MAX, '\0');
+  const ssize_t size = readlinkat(directory, entry.c_str(), target.data(), target.size());
+  if (size < 0) return MakeSystemError(errno, "readlink", path);
+  target.resize(static_cast<size_t>(size));
+  return target;
+}
+
 }  // namespace
 
 void TarOptions::EncodeJson(json::Output& out) const {
@@ -166,21 +187,8 @@ Status TarAppender::AddFile(int directory, const std::string& entry, const std::
   }
   std::string target;
   Fd fd;
-  if (S_ISLNK(info.st_mode)) {
-    target.resize(PATH_MAX);
-    const ssize_t size = readlinkat(directory, entry.c_str(), target.data(), target.size());
-    if (size < 0) return MakeSystemError(errno, "readlink", path);
-    target.resize(static_cast<size_t>(size));
-  } else if (S_ISREG(info.st_mode) || S_ISDIR(info.st_mode)) {
-    const mode_t type = info.st_mode & S_IFMT;
-    fd = Fd(openat(directory, entry.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
-    // What has no content can be archived without reading it.
-    if (!fd && (errno != EACCES || (S_ISREG(type) && info.st_size > 0))) {
-      return openFailure(errno, directory, entry, path, info);
-    }
-    if (fd && fstat(fd.Get(), &info) != 0) return MakeSystemError(errno, "fstat", path);
-    if ((info.st_mode & S_IFMT) != type) return Errorf("{} was replaced while it was read", path);
-  }
+  if (S_ISLNK(info.st_mode)) target = TRY(linkTarget(directory, entry, path));
+  if (S_ISREG(info.st_mode) || S_ISDIR(info.st_mode)) fd = TRY(openEntry(directory, entry, path, info));
 
   tar::Header header = FileInfoHeader(name, info, target);
   // The kernel allows none of the attributes on other kinds of files.

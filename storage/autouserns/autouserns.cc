@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/log.h"
@@ -19,7 +20,7 @@ constexpr int64_t kNobody = 65534;
 
 std::string ownerOfSubIDs(const std::string& configured) {
   if (!unshare::IsRootless()) return configured.empty() ? "vantor" : configured;
-  if (const char* user = std::getenv("USER"); user && *user) return user;
+  if (std::string user = Getenv("USER"); !user.empty()) return user;
   const auto account = unshare::LookupAccount(geteuid() != 0 ? geteuid() : unshare::GetRootlessUID());
   return account && *account ? (*account)->name : "";
 }

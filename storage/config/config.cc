@@ -23,7 +23,7 @@
 #include "storage/homedir/homedir.h"
 #include "storage/unshare/unshare.h"
 
-namespace storage {
+namespace storage::config {
 
 namespace {
 
@@ -86,16 +86,16 @@ std::string currentDriverName(const std::string& name) {
 }
 
 std::vector<std::string> driverOptions(const std::string& written_name, const std::string& name,
-                                       const config::OptionsConfig& options) {
+                                       const OptionsConfig& options) {
   if (const char* given = std::getenv("STORAGE_OPTS")) {
     return *given ? Split(given, ",") : std::vector<std::string>();
   }
-  std::vector<std::string> strings = config::GetGenericOptions(written_name, options);
-  for (std::string& own : config::GetGraphDriverOptions(name, options)) strings.push_back(std::move(own));
+  std::vector<std::string> strings = GetGenericOptions(written_name, options);
+  for (std::string& own : GetGraphDriverOptions(name, options)) strings.push_back(std::move(own));
   return strings;
 }
 
-StoreOptions optionsOf(config::TomlConfig file, const std::string& path) {
+StoreOptions optionsOf(TomlConfig file, const std::string& path) {
   auto& storage = file.Storage;
   if (const std::string given = Getenv("STORAGE_DRIVER"); !given.empty()) storage.Driver = given;
   const std::string driver = currentDriverName(storage.Driver);
@@ -276,12 +276,12 @@ Result<std::string> DefaultConfigFile() {
 }
 
 Status ReloadConfigurationFile(const std::string& path, StoreOptions& options) {
-  const Result<config::TomlConfig> file = config::ReadTomlConfig(path);
+  const Result<TomlConfig> file = ReadTomlConfig(path);
   if (!file && !IsNotExist(file.error())) {
     LogWarning("Failed to read {} {}\n", path, file.error());
     return file.error();
   }
-  options = optionsOf(file.value_or(config::TomlConfig()), path);
+  options = optionsOf(file.value_or(TomlConfig()), path);
   return {};
 }
 
@@ -307,4 +307,4 @@ Status ReloadConfigurationFileIfNeeded(const std::string& path, StoreOptions& op
   return {};
 }
 
-}  // namespace storage
+}  // namespace storage::config

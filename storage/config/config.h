@@ -11,7 +11,7 @@
 #include "base/error.h"
 #include "storage/types/options.h"
 
-namespace storage {
+namespace storage::config {
 
 // The options of the user who runs the tool, with variables and links in their paths resolved.
 Result<StoreOptions> DefaultStoreOptions();
@@ -28,4 +28,4 @@ Status ReloadConfigurationFile(const std::string& path, StoreOptions& options);
 // The same, unless this file was the last one read and has not been modified since. Here it must exist.
 Status ReloadConfigurationFileIfNeeded(const std::string& path, StoreOptions& options);
 
-}  // namespace storage
+}  // namespace storage::config

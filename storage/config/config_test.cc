@@ -10,7 +10,7 @@
 #include "storage/store/store.h"
 #include "tests/support/scratch.h"
 
-namespace storage {
+namespace storage::config {
 namespace {
 
 // The defaults are found once a process, so every case has its own.
@@ -202,7 +202,7 @@ TEST(StoreConfig, UserFilesAndEnvironment) {
 
 TEST(StoreConfig, OptionsOfEachDriver) {
   const Scratch scratch;
-  const auto file = config::ReadTomlConfig(scratch.Write("storage.conf", R"(
+  const auto file = ReadTomlConfig(scratch.Write("storage.conf", R"(
       [storage.options]
       size = "1G"
       mountopt = "nodev"
@@ -224,9 +224,9 @@ TEST(StoreConfig, OptionsOfEachDriver) {
       {"vfs", "[vfs.ignore_chown_errors=true]"},
       {"", "[]"}};
   for (const auto& [driver, options] : cases) {
-    EXPECT_EQ(Plain(config::GetGraphDriverOptions(driver, file->Storage.Options)), options);
+    EXPECT_EQ(Plain(GetGraphDriverOptions(driver, file->Storage.Options)), options);
   }
 }
 
 }  // namespace
-}  // namespace storage
+}  // namespace storage::config

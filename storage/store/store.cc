@@ -41,7 +41,7 @@ Status collectGarbage(RecordStore& store) {
 }  // namespace
 
 Result<std::shared_ptr<Store>> GetStore(StoreOptions options) {
-  const StoreOptions base = TRY(BaseStoreOptions());
+  const StoreOptions base = TRY(config::BaseStoreOptions());
   if (options.RunRoot.empty() && options.GraphRoot.empty()) {
     if (!options.GraphDriverName.empty() || !options.GraphDriverOptions.empty()) {
       return Errorf("no storage runroot or graphroot specified: {}", Wrap(ErrMissingStoreOptions));

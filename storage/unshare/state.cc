@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -21,8 +22,8 @@ namespace {
 
 // The number in a variable, 0 if it is none; absent when the variable is unset or empty.
 std::optional<int64_t> numberFrom(const char* variable) {
-  const char* value = std::getenv(variable);
-  if (!value || !*value) return std::nullopt;
+  const std::string value = Getenv(variable);
+  if (value.empty()) return std::nullopt;
   return ParseInteger<int64_t>(value).value_or(0);
 }
 
@@ -41,8 +42,7 @@ int64_t getRootlessGID() {
 
 bool IsRootless() {
   static const bool rootless = [] {
-    const char* configured = std::getenv("_VANTOR_USERNS_CONFIGURED");
-    if (getRootlessUID() != 0 || (configured && *configured)) return true;
+    if (getRootlessUID() != 0 || !Getenv("_VANTOR_USERNS_CONFIGURED").empty()) return true;
     const Result<bool> admin = HasCapSysAdmin();
     if (!admin) LogWarning("Failed to read CAP_SYS_ADMIN presence for the current process");
     if (admin && !*admin) return true;
@@ -89,7 +89,7 @@ Result<std::optional<Account>> LookupAccount(uid_t uid) {
 
 Result<std::string> HomeDir() {
   static const Result<std::string> home = []() -> Result<std::string> {
-    if (const char* given = std::getenv("HOME"); given && *given) return std::string(given);
+    if (std::string given = Getenv("HOME"); !given.empty()) return given;
     const auto uid = static_cast<uid_t>(GetRootlessUID());
     const Result<std::optional<Account>> account = LookupAccount(uid);
     if (account && *account && !(*account)->home.empty()) return (*account)->home;

@@ -395,8 +395,8 @@ void MaybeReexecUsingUserNamespace(bool even_for_root) {
   std::vector<std::string> arguments =
       Split(ReadFile("/proc/self/cmdline", 64 << 20).value_or(""), std::string_view("\0", 1));
   if (arguments.size() > 1) arguments.pop_back();  // every argument ends in a NUL byte
-  arguments[0] +=
-      "-in-a-user-namespace";  // no entry of the re-execution table: the copy runs the command line
+  // The name is no entry of the re-execution table, so the copy runs the command line.
+  arguments[0] += "-in-a-user-namespace";
   Cmd cmd = Command(arguments);
 
   auto set = [](const char* name, const char* value) -> Status {

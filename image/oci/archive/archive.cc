@@ -41,9 +41,7 @@ class ociArchiveReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return {}; }
   std::string PolicyConfigurationIdentity() const override { return resolved_file_; }
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
-    std::vector<std::string> namespaces = directory::ParentDirectories(resolved_file_);
-    if (resolved_file_ != "/") namespaces.insert(namespaces.begin(), resolved_file_);
-    return namespaces;
+    return PolicyNamespaces(resolved_file_);
   }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;

@@ -52,9 +52,7 @@ class ociReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return {}; }
   std::string PolicyConfigurationIdentity() const override { return resolved_directory_; }
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
-    std::vector<std::string> namespaces = directory::ParentDirectories(resolved_directory_);
-    if (resolved_directory_ != "/") namespaces.insert(namespaces.begin(), resolved_directory_);
-    return namespaces;
+    return PolicyNamespaces(resolved_directory_);
   }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&,
                                                       const SystemContext& sys) const override;

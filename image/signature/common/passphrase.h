@@ -1,3 +1,4 @@
+// A signing key's passphrase, from a file.
 #pragma once
 
 #include <string>

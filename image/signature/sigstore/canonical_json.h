@@ -1,3 +1,4 @@
+// JSON in the form over which a transparency log signs.
 #pragma once
 
 #include <string>

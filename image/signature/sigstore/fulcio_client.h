@@ -1,3 +1,4 @@
+// The client of the authority that gives short-lived certificates to those who have logged in.
 #pragma once
 
 #include <string>

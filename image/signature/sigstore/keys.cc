@@ -18,7 +18,7 @@ const EVP_MD* digestFor(const EVP_PKEY* key) {
 }  // namespace
 
 std::string MakePem(const std::string& type, std::string_view der) {
-  const crypto::Owner<BIO, BIO_free> out(BIO_new(BIO_s_mem()));
+  const crypto::Bio out(BIO_new(BIO_s_mem()));
   PEM_write_bio(out.get(), type.c_str(), "", crypto::Bytes(der), static_cast<long>(der.size()));
   char* text = nullptr;
   const long size = BIO_get_mem_data(out.get(), &text);

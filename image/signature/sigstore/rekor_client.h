@@ -1,3 +1,4 @@
+// The client of a transparency log. Its promises are checked in rekor.h.
 #pragma once
 
 #include <chrono>

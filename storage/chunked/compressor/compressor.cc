@@ -96,8 +96,8 @@ class zstdChunkedWriter : public Writer, private tar::Events {
     const format::TarSplitData tar_split = TRY(tar_split_.Finish());
     TRY(frames_.Close());
     for (format::FileMetadata& entry : entries_) {
-      entry.Offset =
-          frames_.FrameOffset(static_cast<size_t>(entry.Offset));  // of frame 0: 0, as without content
+      // Frame 0 gives the offset 0, which is that of an entry without content.
+      entry.Offset = frames_.FrameOffset(static_cast<size_t>(entry.Offset));
       entry.EndOffset = frames_.FrameOffset(static_cast<size_t>(entry.EndOffset));
     }
     return format::WriteZstdChunkedManifest(to_, annotations_, frames_.Written(), tar_split,

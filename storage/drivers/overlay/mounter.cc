@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <set>
 
+#include "base/environment.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -219,8 +220,7 @@ Mounter::Mounter(const Layout& layout, const overlayOptions& options, bool using
       ctr_(FsChecker(options.mountProgram.empty() ? FsMagic::kOverlay : FsMagic::kFuse)) {}
 
 bool Mounter::SupportsShifting() {
-  const char* disabled = std::getenv("_VANTOR_OVERLAY_DISABLE_IDMAP");
-  if (disabled && std::string_view(disabled) == "yes") return false;
+  if (Getenv("_VANTOR_OVERLAY_DISABLE_IDMAP") == "yes") return false;
   if (!options_.mountProgram.empty()) return true;
   const std::lock_guard lock(mutex_);
   if (!supportsIDMappedMounts_) {
@@ -301,7 +301,7 @@ Status Mounter::mountStack(Stack& stack, const MountOpts& options, bool shifting
   }
   TRY(stack.MapLowers());
   // The kernel refuses a work directory with the mark of an earlier volatile mount.
-  if (stack.readWrite) TRY(RemoveAll(layer / "work/work/incompat/volatile"));
+  if (stack.readWrite) TRY(RemoveAll(path::Join(layer / "work", "work/incompat/volatile")));
 
   std::string whole = stack.Data(layer.path, options.MountLabel), target = layer.Merged();
   const bool by_helper = !by_program && whole.size() >= pageSize();
