@@ -6,6 +6,7 @@
 #include <random>
 
 #include "base/text.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace codec {
@@ -71,7 +72,7 @@ TEST(Codec, ReadsWhatToolsWrite) {
     }
     const auto outcome = [&](const std::string& damaged) {
       const auto plain = Plain(format, damaged);
-      return plain ? "success" : plain.error().Message();
+      return OutcomeOf(plain);
     };
     const std::string name = command.substr(0, command.find(' ')) == "pigz" ? "gzip" : command;
     EXPECT_EQ(outcome(stream.substr(0, stream.size() - 1)), "unexpected end of data") << command;
@@ -100,7 +101,7 @@ TEST(Codec, ReadsLongGzipHeaders) {
 // After this failure the library claims more input than it was given.
 TEST(Codec, CorruptGzip) {
   const auto plain = Plain(Format::kGzip, *FromBase64("H4sIAI+kLmsC/0pOpCoCAADiUFWmH1EAAAAAAA=="));
-  EXPECT_EQ(plain ? "success" : plain.error().Message(), "gzip: corrupt data");
+  EXPECT_EQ(OutcomeOf(plain), "gzip: corrupt data");
 }
 
 // A few bytes that ask for a dictionary of 4 GiB.

@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "tests/support/message.h"
+
 namespace {
 
 using json::Decode, json::Encode;
@@ -261,7 +263,7 @@ TEST(Json, StrictObjects) {
     std::string a;
     json::Raw b;
     const Status status = json::DecodeStrict(c.text, {{"a", json::Into(a)}, {"b", json::Into(b)}});
-    EXPECT_EQ(status ? "" : status.error().Message(), c.message) << c.text;
+    EXPECT_EQ(MessageOf(status), c.message) << c.text;
   }
 }
 

@@ -39,11 +39,6 @@ class Zeros : public Reader {
   int64_t left_ = kSize;
 };
 
-std::string freePort() {
-  const std::string host = http::TestServer().Host();
-  return host.substr(host.find(':') + 1);
-}
-
 }  // namespace
 
 int main() {
@@ -54,7 +49,7 @@ int main() {
   const http::TestCertificate own = http::MakeTestCertificate({"localhost", "127.0.0.1"});
   std::ofstream(root + "/cert.pem") << own.certificate;
   std::ofstream(root + "/key.pem") << own.key;
-  const std::string clear = freePort(), tls = freePort();
+  const std::string clear = http::FreePort(), tls = http::FreePort();
   std::ofstream(root + "/nginx.conf") << fmt::format(
       "daemon off; pid {0}/pid; error_log stderr crit; worker_processes 2; events {{}}\n"
       "http {{ access_log off; sendfile on; client_max_body_size 0; client_body_temp_path {0}/temp;\n"

@@ -29,8 +29,7 @@ std::shared_ptr<storage::Store> open(const std::string& root, const std::string&
 void oneLargeLayer(const std::string& driver) {
   bench::Shell(
       "mkdir tree copy; find /usr -type f -readable -size -40k -printf '%P\\n' | LC_ALL=C sort | sed -n "
-      "1,60000p | "
-      "tar -c -C /usr --verbatim-files-from -T - | tar -x -C tree; tar -c -C tree . > layer.tar; "
+      "1,60000p | tar -c -C /usr --verbatim-files-from -T - | tar -x -C tree; tar -c -C tree . > layer.tar; "
       "echo $(find tree -type f | wc -l) files, $(du -h layer.tar); sha256sum layer.tar > sum");
   storage::LayerOptions known;  // as after a download
   known.OriginalDigest = digest::FromEncoded(digest::kSha256, Check(ReadFile("sum", 100)).substr(0, 64));

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "keylon/key.h"
 #include "keylon/signature.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace keylon {
@@ -74,7 +75,7 @@ TEST(Key, OpenSslAgrees) {
   for (const auto& c : cases) {
     StringReader again(c.text);
     const Status status = parsed->Verify(again, c.algorithm, c.signature);
-    EXPECT_EQ(status ? "" : status.error().Message(), c.want);
+    EXPECT_EQ(MessageOf(status), c.want);
   }
 
   const PemBlock block = parsed->PEMBlock().value();
@@ -110,7 +111,7 @@ TEST(Key, VerifiesRsa) {
   const auto verify = [&](std::string text, const std::string& algorithm, const std::string& signature) {
     StringReader data(std::move(text));
     const Status status = key->Verify(data, algorithm, scratch.Read(signature));
-    return status ? "" : status.error().Message();
+    return MessageOf(status);
   };
   for (const std::string algorithm : {"RS256", "RS384", "RS512"}) {
     EXPECT_EQ(verify("signed text", algorithm, algorithm), "");
@@ -129,8 +130,7 @@ TEST(Signature, GivesTheSignedBytesBack) {
       {R"({"a":{"b":"}"}})", R"(,"signatures":[{"header":{"jwk":{"crv":"P-256","kid":)"},
       {"{\n   \"a\": 1,\n   \"b\": []\n}\n",
        ",\n   \"signatures\": [\n      {\n         \"header\": {\n            \"jwk\": {\n               "
-       "\"crv\": "
-       "\"P-256\",\n"},
+       "\"crv\": \"P-256\",\n"},
       {"{\"a\":1 } \n", R"(,"signatures":[{)"},
   };
   for (const auto& c : cases) {
@@ -189,7 +189,7 @@ TEST(Signature, Refuses) {
   for (const auto& c : cases) {
     const auto parsed = ParsePrettySignature(R"({"a":1,"s":[)" + c.signatures + "]}", "s");
     EXPECT_TRUE(parsed ? c.want.empty() : !c.want.empty() && parsed.error().Message().starts_with(c.want))
-        << c.signatures << (parsed ? "" : parsed.error().Message());
+        << c.signatures << MessageOf(parsed);
   }
   // 1e300 has no integer part that fits.
   EXPECT_FALSE(

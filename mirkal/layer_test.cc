@@ -13,6 +13,7 @@
 #include "mirkal/keywrap/keywrap.h"
 #include "mirkal/setup.h"
 #include "tests/support/scratch.h"
+#include "tests/support/variable.h"
 
 namespace mirkal {
 namespace {
@@ -87,10 +88,8 @@ class LayerTest : public testing::Test {
     s.Write("softhsm.conf", "directories.tokendir = " + s.Path("tokens") + "\n");
     s.Run(
         "export SOFTHSM2_CONF=$PWD/softhsm.conf; softhsm2-util --init-token --free --label 'my token' --pin "
-        "1234 "
-        "--so-pin 5678; pkcs11-tool --module /usr/lib/softhsm/libsofthsm2.so --token-label 'my token' -l -p "
-        "1234 "
-        "-k --key-type rsa:2048 --label layers --id 01");
+        "1234 --so-pin 5678; pkcs11-tool --module /usr/lib/softhsm/libsofthsm2.so --token-label 'my token' "
+        "-l -p 1234 -k --key-type rsa:2048 --label layers --id 01");
     const std::string uri = "pkcs11:token=my%20token;object=layers?module-name=softhsm2";
     const std::string env =
         "module:\n  env:\n    SOFTHSM2_CONF: " + s.Path("softhsm.conf") + "\n    MIRKAL_OAEP_HASHALG: SHA1\n";
@@ -267,8 +266,7 @@ TEST_F(LayerTest, ReportsWhatProvidersSay) {
        "error while retrieving keyprovider protocol grpc output: error while dialing rpc server: "},
       {"provider:service:refuse",
        "error while retrieving keyprovider protocol grpc output: Error from grpc method: rpc error: 200 OK, "
-       "status 7: "
-       "not for you: 100%"},
+       "status 7: not for you: 100%"},
       {"provider:missing", "key provider \"missing\" is not configured"},
       {"jwe:%rsa.pub provider:missing:x", "key provider \"missing\" is not configured"},
       {"jwe:%rsa.pub provider:program:mute", "key provider \"program\" returned no wrapped key"},
@@ -294,9 +292,8 @@ TEST_F(LayerTest, SpeaksWithGnuPg) {
             "unable to create entity list: PGP: No key found for the following recipients: rita, "
             "signer@example.org");
   EXPECT_FALSE(encrypt("pgp:", "text"));
-  const std::string path = getenv("PATH");
   scratch_->Run("mkdir -p programs; ln -sf $(which gpg) programs/gpg2");
-  setenv("PATH", (scratch_->Path("programs") + ":" + path).c_str(), 1);
+  const ScopedVariable path = FirstInPath(scratch_->Path("programs"));
   const Context ctx;
   const uint64_t id = openpgp::ReadKeyRing(scratch_->Read("rita.gpg")).value()[0].key.Id();
   for (const char* version : {"v1", "v2", ""}) {
@@ -314,10 +311,8 @@ TEST_F(LayerTest, SpeaksWithGnuPg) {
   const Secret exported = second.GetGPGPrivateKey(ctx, id, Secret("word")).value();
   EXPECT_TRUE(openpgp::ReadKeyRing(exported.Reveal()).value()[0].key.IsSecret());
 
-  setenv("PATH", "/nowhere", 1);
-  const auto without = config("pgp:Rita jwe:%rsa.pub", "");
-  setenv("PATH", path.c_str(), 1);
-  EXPECT_FALSE(without) << "Rita would get no access";
+  const ScopedVariable no_programs("PATH", "/nowhere");
+  EXPECT_FALSE(config("pgp:Rita jwe:%rsa.pub", "")) << "Rita would get no access";
 }
 
 // Without a token: an RSA key of the recipient is enough to encrypt, and OpenSSL reads it.

@@ -16,19 +16,13 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "tests/support/http_server.h"
+#include "tests/support/noise.h"
 
 namespace http {
 namespace {
 
 using std::chrono::milliseconds;
 using std::chrono::seconds;
-
-std::string pattern(size_t size) {
-  std::string text(size, '\0');
-  uint32_t x = 1;
-  for (char& c : text) c = static_cast<char>((x = x * 1664525 + 1013904223) >> 24);
-  return text;
-}
 
 Options trusting(const TestServer& server) {
   Options options;
@@ -43,7 +37,7 @@ Result<std::string> get(Client& client, const Url& url, const Context& ctx = {})
 
 // Every way in which an answer ends, in the clear and under TLS: what the reader gets, and what it is called.
 TEST(Http, TellsEndsApart) {
-  const std::string body = pattern(3 << 20);
+  const std::string body = Noise(3 << 20);
   const struct {
     const char* name;
     Then then;
@@ -175,15 +169,15 @@ TEST(Http, ReusesConnections) {
   server.On("GET /last", {{.then = Then::kClose}});
   for (int i = 0; i < 3; ++i) {
     ASSERT_TRUE(get(client, server.At("/last")));
-    StringReader stream(pattern(200'000));
+    StringReader stream(Noise(200'000));
     const auto response = client.Send({}, {.method = "PUT", .url = server.At("/"), .stream = &stream});
     ASSERT_TRUE(response) << response.error().Message();
-    EXPECT_EQ(server.Requests().back().body, pattern(200'000));
+    EXPECT_EQ(server.Requests().back().body, Noise(200'000));
   }
 }
 
 TEST(HttpThreads, ShareAClient) {
-  const std::string body = pattern(300'000);
+  const std::string body = Noise(300'000);
   for (const bool tls : {false, true}) {
     TestServer server({.tls = tls});
     server.On("*", {{.body = body}});
@@ -258,7 +252,7 @@ TEST(Http, SendsExactlyWhatIsAsked) {
 TEST(Http, LargeBothWays) {
   for (const bool tls : {false, true}) {
     TestServer server({.tls = tls});
-    const std::string body = pattern(20'000'003);
+    const std::string body = Noise(20'000'003);
     server.On("POST /", [](const TestRequest& request) { return TestAnswer{.body = request.body}; });
     Client client(trusting(server));
     for (int stream = 0; stream < 3; ++stream) {
@@ -279,7 +273,7 @@ TEST(Http, Version2) {
   char directory[] = "/tmp/http-test-XXXXXX";
   ASSERT_TRUE(mkdtemp(directory));
   const std::string file = std::string(directory) + "/file";
-  const std::string content = pattern(3'000'000);
+  const std::string content = Noise(3'000'000);
   std::ofstream(file) << content;
   std::string host;
   {
@@ -390,7 +384,7 @@ TEST(Http, UploadsEndEarly) {
 
     // A server that has seen enough.
     server.OnHeader("PUT /", {.status = 413, .body = "too large"});
-    StringReader large(pattern(32 << 20));
+    StringReader large(Noise(32 << 20));
     const auto refused = client.Send({}, {.method = "PUT", .url = server.At("/"), .stream = &large});
     ASSERT_TRUE(refused) << refused.error().Message();
     EXPECT_EQ(refused->status, 413);

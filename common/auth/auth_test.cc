@@ -3,11 +3,14 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <list>
 #include <map>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "tests/support/message.h"
 #include "tests/support/registry.h"
+#include "tests/support/variable.h"
 
 namespace auth {
 namespace {
@@ -20,21 +23,13 @@ class Environment {
  public:
   explicit Environment(const std::map<std::string, std::string>& values) {
     for (const char* name : {"HOME", "XDG_RUNTIME_DIR", "REGISTRY_AUTH_FILE", "DOCKER_CONFIG"}) {
-      const char* value = std::getenv(name);
-      before_.emplace_back(name, value ? std::optional<std::string>(value) : std::nullopt);
       const auto wanted = values.find(name);
-      set(name, wanted == values.end() ? std::nullopt : std::optional(wanted->second));
+      variables_.emplace_back(name, wanted == values.end() ? std::nullopt : std::optional(wanted->second));
     }
-  }
-  ~Environment() {
-    for (const auto& [name, value] : before_) set(name, value);
   }
 
  private:
-  static void set(const std::string& name, const std::optional<std::string>& value) {
-    value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
-  }
-  std::vector<std::pair<std::string, std::optional<std::string>>> before_;
+  std::list<ScopedVariable> variables_;
 };
 
 struct Outcome {
@@ -48,7 +43,7 @@ Outcome run(Options options, F command) {
   std::string* const before = logging::Capture(&result.log);
   const Status status = command(options);
   logging::Capture(before);
-  result.outcome = status ? "success" : status.error().Message();
+  result.outcome = OutcomeOf(status);
   result.out = out.text;
   return result;
 }

@@ -9,6 +9,7 @@
 #include "image/blobinfocache/prioritize.h"
 #include "image/manifest/manifest.h"
 #include "image/transports/transports.h"
+#include "tests/support/variable.h"
 
 namespace blobinfocache {
 namespace {
@@ -258,12 +259,9 @@ TEST(DefaultCache, FindsTheFileOfTheUser) {
       {"1000", "", root + "/home", root + "/home/.local/share/vantor/cache"},
       {"1000", "", "", ""},
   };
-  const char* const home = std::getenv("HOME");
-  const std::string former_home = home ? home : "";
   for (const auto& c : cases) {
-    setenv("_VANTOR_ROOTLESS_UID", c.user, 1);
-    setenv("XDG_DATA_HOME", c.data.c_str(), 1);
-    setenv("HOME", c.home.c_str(), 1);
+    const ScopedVariable user("_VANTOR_ROOTLESS_UID", c.user), data("XDG_DATA_HOME", c.data),
+        home("HOME", c.home);
     std::string log;
     logging::Capture(&log);
     logging::SetLevel(logging::Level::kDebug);
@@ -276,9 +274,6 @@ TEST(DefaultCache, FindsTheFileOfTheUser) {
             : "Using SQLite blob info cache at " + c.directory + "/blob-info-cache-v1.sqlite";
     EXPECT_NE(log.find(expected), log.npos) << log;
   }
-  unsetenv("_VANTOR_ROOTLESS_UID");
-  unsetenv("XDG_DATA_HOME");
-  home ? setenv("HOME", former_home.c_str(), 1) : unsetenv("HOME");
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "image/copy/scripted_testing.h"
 #include "mirkal/keys.h"
 #include "storage/chunked/format/format.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace copy {
@@ -59,7 +60,7 @@ TEST(CopyBlob, LayersArriveAsTheDestinationWantsThem) {
     Options options;
     options.DestinationCtx.CompressionFormat = c.format;
     const auto written = Copy(from, to, options);
-    ASSERT_TRUE(written) << errorOf(written);
+    ASSERT_TRUE(written) << OutcomeOf(written);
     const auto layers = LayersOf(*written);
     ASSERT_EQ(layers.size(), 2u);
     EXPECT_EQ(layers[0].MediaType, c.type);
@@ -280,7 +281,7 @@ TEST(CopyBlob, FailuresAreToldAndLeaveNothingRunning) {
     if (c.compress) to->properties.DesiredLayerCompression = LayerCompression::kCompress;
     Options options;
     options.DestinationCtx.CompressionFormat = c.compress;
-    EXPECT_THAT(errorOf(Copy(from, to, options)), HasSubstr(c.error));
+    EXPECT_THAT(OutcomeOf(Copy(from, to, options)), HasSubstr(c.error));
     EXPECT_EQ(threads(), before);
     EXPECT_FALSE(to->committed);
     EXPECT_TRUE(to->manifests.empty());
@@ -299,8 +300,8 @@ TEST(CopyBlob, EndsWithItsContext) {
     };
     const auto copied = Copy(from, to, {.MaxParallelDownloads = 1}, cancel.Get());
     ASSERT_FALSE(copied);
-    EXPECT_TRUE(copied.error().Is(ErrCanceled)) << errorOf(copied);
-    EXPECT_THAT(errorOf(copied), StartsWith("copying layer: "));  // those that had not started
+    EXPECT_TRUE(copied.error().Is(ErrCanceled)) << OutcomeOf(copied);
+    EXPECT_THAT(OutcomeOf(copied), StartsWith("copying layer: "));  // those that had not started
     EXPECT_EQ(from->Calls("GetBlob"), 1u);
   }
 }
@@ -313,7 +314,8 @@ TEST(CopyBlob, ASourceThatNeverWaitsIsStoppedToo) {
     cancel.Cancel();
     return std::make_unique<StringReader>(content);
   };
-  EXPECT_THAT(errorOf(Copy(from, to, {}, cancel.Get())), testing::ContainsRegex("^reading blob .*canceled"));
+  EXPECT_THAT(OutcomeOf(Copy(from, to, {}, cancel.Get())),
+              testing::ContainsRegex("^reading blob .*canceled"));
 }
 
 TEST(CopyBlob, TheFirstFailedLayerIsReported) {
@@ -324,7 +326,7 @@ TEST(CopyBlob, TheFirstFailedLayerIsReported) {
     if (content == "a") return std::make_unique<StringReader>(content);
     return Errorf("no {}", content);
   };
-  EXPECT_EQ(errorOf(Copy(from, to)), fmt::format("reading blob {}: no b", image.blobs[1].first.Digest));
+  EXPECT_EQ(OutcomeOf(Copy(from, to)), fmt::format("reading blob {}: no b", image.blobs[1].first.Digest));
 }
 
 // ---- Encrypted layers ----
@@ -378,17 +380,17 @@ TEST(CopyBlob, EncryptsAndDecryptsLayers) {
     if (c.compress) to->properties.DesiredLayerCompression = LayerCompression::kCompress;
     options.DestinationCtx.CompressionFormat = c.compress;
     const auto copied = Copy(from, to, options);
-    EXPECT_EQ(copied ? encrypted(*copied) : errorOf(copied), c.result);
+    EXPECT_EQ(copied ? encrypted(*copied) : OutcomeOf(copied), c.result);
     if (!copied) continue;
 
     // Without keys, layers go on as they are.
     auto third = std::make_shared<Place>();
-    EXPECT_EQ(errorOf(Copy(to, third)), "success");
+    EXPECT_EQ(OutcomeOf(Copy(to, third)), "success");
     EXPECT_EQ(third->manifests[""].Manifest, *copied);
 
     back->properties.DesiredLayerCompression = LayerCompression::kDecompress;
     const auto plain = Copy(to, back, {.OciDecryptConfig = keys.decrypt});
-    ASSERT_EQ(errorOf(plain), "success");
+    ASSERT_EQ(OutcomeOf(plain), "success");
     const auto written = LayersOf(*plain);
     const Scratch scratch;
     for (size_t i = 0; i < 3; ++i) {
@@ -408,10 +410,10 @@ TEST(CopyBlob, EncryptsAndDecryptsLayers) {
   from->Add(OciImage(layers));
   Options options{.OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}, .ForceCompressionFormat = true};
   options.DestinationCtx.CompressionFormat = &compression::ZstdChunked;
-  EXPECT_THAT(errorOf(Copy(from, to, options)), StartsWith("explicitly requested to combine zstd:chunked"));
+  EXPECT_THAT(OutcomeOf(Copy(from, to, options)), StartsWith("explicitly requested to combine zstd:chunked"));
   EXPECT_THAT(
-      errorOf(Copy(from, to,
-                   {.PreserveDigests = true, .OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}})),
+      OutcomeOf(Copy(from, to,
+                     {.PreserveDigests = true, .OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}})),
       HasSubstr("should be encrypted, but we can’t modify the manifest: Instructed to preserve digests"));
 }
 
@@ -427,13 +429,13 @@ TEST(CopyBlob, DamagedEncryptedLayersAreRefused) {
   content[50000] ^= 1;
   auto changed = std::make_shared<Place>();
   changed->Add(OciImage({{content, layer.MediaType, layer.Annotations}}));
-  EXPECT_THAT(errorOf(Copy(changed, std::make_shared<Place>(), {.OciDecryptConfig = keys.decrypt})),
+  EXPECT_THAT(OutcomeOf(Copy(changed, std::make_shared<Place>(), {.OciDecryptConfig = keys.decrypt})),
               HasSubstr("could not properly decrypt byte stream"));
 
   // One that has keys but says it is plain would get more keys and stay as it is.
   auto posing = std::make_shared<Place>(), beyond = std::make_shared<Place>();
   posing->Add(OciImage({{"plain", manifest::kOciLayerType, layer.Annotations}}));
-  EXPECT_THAT(errorOf(Copy(posing, beyond, {.OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}})),
+  EXPECT_THAT(OutcomeOf(Copy(posing, beyond, {.OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}})),
               HasSubstr("it has the keys of an encrypted layer, but the type \"" +
                         std::string(manifest::kOciLayerType) + "\""));
   EXPECT_EQ(beyond->Blob(digest::FromBytes("plain")), "missing");
@@ -479,10 +481,10 @@ TEST(CopyBlob, LegacyImagesGetTheirDiffIDs) {
     options.DestinationCtx.CompressionFormat = c.compress;
     const auto copied = Copy(from, to, options);
     if (!c.error.empty()) {
-      EXPECT_THAT(errorOf(copied), HasSubstr(c.error));
+      EXPECT_THAT(OutcomeOf(copied), HasSubstr(c.error));
       continue;
     }
-    ASSERT_EQ(errorOf(copied), "success");
+    ASSERT_EQ(OutcomeOf(copied), "success");
     const auto config = manifest::FromBlob(*copied, manifest::kSchema2Type).value()->ConfigInfo();
     EXPECT_THAT(to->Blob(config.Digest), HasSubstr("\"diff_ids\":[\"" + diff_id + "\",\"" + diff_id + "\"]"));
   }
@@ -499,8 +501,8 @@ TEST(CopyBlob, LegacyImagesGetTheirDiffIDs) {
   Options options;
   options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
   const auto read = Copy(from, to, options), spared = Copy(from, to, options);
-  ASSERT_EQ(errorOf(read), "success");
-  EXPECT_EQ(errorOf(spared), "success");
+  ASSERT_EQ(OutcomeOf(read), "success");
+  EXPECT_EQ(OutcomeOf(spared), "success");
   EXPECT_EQ(*spared, *read);
   EXPECT_EQ(from->Calls("GetBlob"), 1u);
 }

@@ -10,6 +10,7 @@
 #include "image/directory/directory.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace copy {
@@ -34,14 +35,14 @@ TEST(Copy, BetweenTransports) {
   options.ReportWriter = &report;
   const auto layout = oci::layout::NewReference(scratch.Path("layout"), "x").value();
   const auto back = directory::NewReference(scratch.Path("back")).value();
-  ASSERT_EQ(errorOf(Image({}, policy, *layout, *source, options)), "success");
+  ASSERT_EQ(OutcomeOf(Image({}, policy, *layout, *source, options)), "success");
   const std::string config = image.blobs.back().first.Digest.String();
   EXPECT_EQ(report.text, fmt::format("Getting image source signatures\n"
                                      "Copying blob {}\nCopying blob {}\nCopying config {}\n"
                                      "Writing manifest to image destination\n",
                                      image.blobs[0].first.Digest, image.blobs[1].first.Digest, config));
   options.DestinationCtx.DirForceDecompress = true;
-  ASSERT_EQ(errorOf(Image({}, policy, *back, *layout, options)), "success");
+  ASSERT_EQ(OutcomeOf(Image({}, policy, *back, *layout, options)), "success");
   EXPECT_EQ(Read(*back)->blobs[0].second, plainLayer());
   EXPECT_EQ(Read(*back)->blobs[1].second, plainLayer());
 
@@ -49,20 +50,20 @@ TEST(Copy, BetweenTransports) {
   options.OptimizeDestinationImageAlreadyExists = true;
   options.DestinationCtx = {.BlobInfoCacheDir = scratch.Path()};
   report.text.clear();
-  ASSERT_EQ(errorOf(Image({}, policy, *layout, *layout, options)), "success");
+  ASSERT_EQ(OutcomeOf(Image({}, policy, *layout, *layout, options)), "success");
   EXPECT_THAT(report.text, HasSubstr("Skipping: image already present at destination\n"));
 
   // An archive is written anew: nothing in the old one counts as present.
   const auto archive = oci::archive::NewReference(scratch.Path("archive"), "x").value();
   for (int i = 0; i < 2; ++i) {
-    ASSERT_EQ(errorOf(Image({}, policy, *archive, *source, options)), "success");
+    ASSERT_EQ(OutcomeOf(Image({}, policy, *archive, *source, options)), "success");
     EXPECT_EQ(Read(*archive)->blobs.size(), 3u);
   }
 
   // A directory holds one image, and would lose it before it was read.
   report.text.clear();
   const auto again = directory::NewReference(scratch.Path("./back/../source/")).value();
-  EXPECT_THAT(errorOf(Image({}, policy, *again, *source, options)),
+  EXPECT_THAT(OutcomeOf(Image({}, policy, *again, *source, options)),
               HasSubstr("cannot be copied onto itself"));
   EXPECT_EQ(report.text, "");
   EXPECT_EQ(Read(*source)->manifest, image.manifest);
@@ -73,12 +74,12 @@ TEST(Copy, ClosingIsPartOfTheCopy) {
   from->Add(OciImage({{"a"}}));
   to->close_destination = Errorf("D");
   const auto copied = Copy(from, to);
-  EXPECT_EQ(errorOf(copied), " (dest: D)");
+  EXPECT_EQ(OutcomeOf(copied), " (dest: D)");
   EXPECT_EQ(copied.error().As<NotClosedError>()->manifest, from->manifests[""].Manifest);
   from->close_source = Errorf("S");
-  EXPECT_EQ(errorOf(Copy(from, to)), " (dest: D):  (src: S)");
+  EXPECT_EQ(OutcomeOf(Copy(from, to)), " (dest: D):  (src: S)");
   from->manifests.clear();
-  EXPECT_EQ(errorOf(Copy(from, to)),
+  EXPECT_EQ(OutcomeOf(Copy(from, to)),
             " (dest: D):  (src: S): determining manifest MIME type for scripted:place: no manifest ");
 }
 
@@ -156,7 +157,7 @@ TEST(Copy, ReusesWhatTheDestinationHas) {
                     events.push_back(fmt::format("{} {}", static_cast<int>(p.Event), p.Artifact.Digest));
                   },
               .ProgressInterval = std::chrono::hours(1)});
-    ASSERT_EQ(errorOf(copied), "success");
+    ASSERT_EQ(OutcomeOf(copied), "success");
     const auto layers = LayersOf(*copied);
     EXPECT_EQ(layers[0].MediaType, c.type);
     EXPECT_EQ(layers[0].Digest, c.reused.Digest.Empty() ? first : other);
@@ -178,7 +179,7 @@ TEST(Copy, PullsLayersInPart) {
       if (fails) return Errorf("not this time");
       return UploadedBlob{info.Digest, info.Size};
     };
-    EXPECT_EQ(errorOf(Copy(from, to)), "success");
+    EXPECT_EQ(OutcomeOf(Copy(from, to)), "success");
     EXPECT_EQ(to->Calls("PutBlob"), fails ? 1u : 0u);
   }
 }
@@ -204,14 +205,14 @@ TEST(Copy, TheSourceMayReplaceItsLayers) {
                              .MediaType = manifest::kOciLayerType};
   from->layers_for_copy = {replacement};
   const auto copied = Copy(from, std::make_shared<Place>());
-  ASSERT_EQ(errorOf(copied), "success");
+  ASSERT_EQ(OutcomeOf(copied), "success");
   EXPECT_EQ(LayersOf(*copied)[0].Digest, plain);
   EXPECT_EQ(LayersOf(*copied)[0].MediaType, manifest::kOciLayerType);
-  EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), {.PreserveDigests = true})),
+  EXPECT_EQ(OutcomeOf(Copy(from, std::make_shared<Place>(), {.PreserveDigests = true})),
             "Copying this image would require changing layer representation, which we cannot do: "
             "\"Instructed to preserve digests\"");
   from->layers_for_copy = {replacement, replacement};
-  EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>())),
+  EXPECT_EQ(OutcomeOf(Copy(from, std::make_shared<Place>())),
             "the source has 2 layers to copy for the 1 layers of the manifest");
 }
 
@@ -252,7 +253,7 @@ TEST(Copy, TriesOtherFormatsOnlyWhenOneWasRefused) {
     to->properties.SupportedManifestMIMETypes = {oci, docker, legacy};
     to->put_manifest = refuse(c.refused, c.for_its_type);
     const auto copied = Copy(from, to);
-    EXPECT_EQ(copied ? manifest::GuessMIMEType(*copied) : errorOf(copied), c.result);
+    EXPECT_EQ(copied ? manifest::GuessMIMEType(*copied) : OutcomeOf(copied), c.result);
     if (copied) {
       EXPECT_NE(to->Blob(manifest::FromBlob(*copied, c.result).value()->ConfigInfo().Digest), "missing");
     }
@@ -269,7 +270,7 @@ TEST(Copy, TriesOtherFormatsForACompression) {
         .Digest = digest::FromBytes("y"), .Size = 1, .CompressionAlgorithm = &compression::Zstd};
   };
   const auto copied = Copy(from, to);
-  ASSERT_EQ(errorOf(copied), "success");
+  ASSERT_EQ(OutcomeOf(copied), "success");
   EXPECT_EQ(LayersOf(*copied)[0].MediaType, manifest::kOciLayerZstdType);
 }
 
@@ -344,7 +345,7 @@ TEST(Copy, SignsWhatItWrote) {
                               .SignIdentity = c.identity,
                               .ReportWriter = &report});
     std::string got;
-    if (!copied) got = "error: " + errorOf(copied);
+    if (!copied) got = "error: " + OutcomeOf(copied);
     for (const Signature& signature : to->signatures[""]) {
       got += (got.empty() ? "" : ";") + std::get<SimpleSigning>(signature).untrusted_signature;
     }
@@ -357,7 +358,7 @@ TEST(Copy, SignsWhatItWrote) {
   from->Add(OciImage({{"x"}}));
   from->signatures[""] = {SimpleSigning{"old"}};
   to->properties.NoSignatures = "never";
-  EXPECT_EQ(errorOf(Copy(from, to)), "Can not copy signatures to scripted:place: never");
+  EXPECT_EQ(OutcomeOf(Copy(from, to)), "Can not copy signatures to scripted:place: never");
   EXPECT_EQ(to->Calls(""), 0u);
 }
 
@@ -370,7 +371,7 @@ TEST(Copy, ThePolicyIsAskedFirst) {
   Options options;
   const Scratch scratch;
   options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
-  EXPECT_EQ(errorOf(Image({}, policy, *At(to), *At(from), options)), "Source image rejected: never");
+  EXPECT_EQ(OutcomeOf(Image({}, policy, *At(to), *At(from), options)), "Source image rejected: never");
   EXPECT_EQ(from->Calls("") + to->Calls(""), 0u);
 }
 
@@ -385,7 +386,7 @@ TEST(Copy, ADigestInTheDestinationsNameIsKept) {
     return Copy(from, to);
   };
   EXPECT_EQ(copy_to(digest::FromBytes(image.manifest)).value(), image.manifest);
-  EXPECT_EQ(errorOf(copy_to(digest::FromBytes("x"))),
+  EXPECT_EQ(OutcomeOf(copy_to(digest::FromBytes("x"))),
             "Digest of source image's manifest would not match destination reference");
 }
 
@@ -397,7 +398,7 @@ TEST(Copy, LegacyNamesFollowTheImage) {
   to->name = reference::ParseNormalizedNamed("h.io/new/name:2").value();
   EXPECT_THAT(Copy(from, to).value(), AllOf(HasSubstr("\"new/name\""), Not(HasSubstr("old/name"))));
   EXPECT_THAT(
-      errorOf(Copy(from, to, {.PreserveDigests = true})),
+      OutcomeOf(Copy(from, to, {.PreserveDigests = true})),
       StartsWith("Copying a schema1 image with an embedded Docker reference to scripted:h.io/new/name:2 "
                  "(Docker reference h.io/new/name:2) would change the manifest, which we cannot do"));
 }
@@ -415,7 +416,7 @@ TEST(Copy, WarnsOfImagesThatCannotRunThere) {
     std::string* const before = logging::Capture(&log);
     const auto copied = Copy(from, to, options);
     logging::Capture(before);
-    EXPECT_EQ(errorOf(copied), "success");
+    EXPECT_EQ(OutcomeOf(copied), "success");
     EXPECT_EQ(log.find("Image operating system mismatch: image uses OS") == log.npos, fits) << log;
     EXPECT_THAT(log, Not(HasSubstr("hidden")));
   }
@@ -439,7 +440,7 @@ TEST(Copy, RefusesOptionsThatMakeNoSense) {
       {{.EnsureCompressionVariantsExist = {{&compression::Zstd, {}}}},
        "EnsureCompressionVariantsExist is not implemented when not creating a multi-architecture image"},
   };
-  for (const auto& c : cases) EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), c.options)), c.error);
+  for (const auto& c : cases) EXPECT_EQ(OutcomeOf(Copy(from, std::make_shared<Place>(), c.options)), c.error);
 }
 
 // Whoever gives a writer for the report need not expect two threads in it.
@@ -457,7 +458,7 @@ TEST(Copy, ReportsOneLineAtATime) {
   } report;
   auto from = std::make_shared<Place>();
   from->Add(OciImage({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}, {"f"}}));
-  EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), {.ReportWriter = &report})), "success");
+  EXPECT_EQ(OutcomeOf(Copy(from, std::make_shared<Place>(), {.ReportWriter = &report})), "success");
 }
 
 // How many blobs are on their way at once.
@@ -491,7 +492,7 @@ TEST(Copy, LimitsWhatRunsAtOnce) {
     };
     Options options{.MaxParallelDownloads = c.limit};
     if (c.shared) options.ConcurrentBlobCopiesSemaphore = &shared;
-    EXPECT_EQ(errorOf(Copy(from, to, options)), "success");
+    EXPECT_EQ(OutcomeOf(Copy(from, to, options)), "success");
     EXPECT_EQ(most, c.most);
     EXPECT_TRUE(shared.Acquire(Context().WithTimeout(std::chrono::seconds(5)), 2));  // all given back
   }
@@ -500,8 +501,8 @@ TEST(Copy, LimitsWhatRunsAtOnce) {
   from->Add(OciImage(layers));
   from->thread_safe_get = false;
   Semaphore taken(0);
-  EXPECT_EQ(errorOf(Copy(from, std::make_shared<Place>(), {.ConcurrentBlobCopiesSemaphore = &taken},
-                         Context().WithTimeout(std::chrono::milliseconds(20)))),
+  EXPECT_EQ(OutcomeOf(Copy(from, std::make_shared<Place>(), {.ConcurrentBlobCopiesSemaphore = &taken},
+                           Context().WithTimeout(std::chrono::milliseconds(20)))),
             "acquiring semaphore for concurrent blob copies: context deadline exceeded");
 }
 

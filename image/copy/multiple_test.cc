@@ -9,6 +9,7 @@
 #include "image/manifest/list.h"
 #include "image/manifest/oci_index.h"
 #include "image/manifest/schema2_list.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace copy {
@@ -63,11 +64,11 @@ TEST(CopyList, OneImageForThePlatform) {
   to->name =
       reference::WithDigest(reference::ParseNormalizedNamed("h.io/x").value(), digest::FromBytes(from.text))
           .value();
-  EXPECT_EQ(errorOf(Copy(from.place, to, options)), "success");
+  EXPECT_EQ(OutcomeOf(Copy(from.place, to, options)), "success");
 
   options.SourceCtx.ArchitectureChoice = "s390x";
   EXPECT_THAT(
-      errorOf(Copy(from.place, to, options)),
+      OutcomeOf(Copy(from.place, to, options)),
       StartsWith("choosing an image from manifest list scripted:place: no image found in image index"));
 }
 
@@ -111,7 +112,8 @@ TEST(CopyList, IntoADirectoryThatHoldsItAlready) {
   Options options{.ImageListSelection = kAll, .OptimizeDestinationImageAlreadyExists = true};
   options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
   const auto to = directory::NewReference(scratch.Path("image")).value();
-  for (int i = 0; i < 2; ++i) ASSERT_EQ(errorOf(Image({}, policy, *to, *At(from.place), options)), "success");
+  for (int i = 0; i < 2; ++i)
+    ASSERT_EQ(OutcomeOf(Image({}, policy, *to, *At(from.place), options)), "success");
   const auto written = to->NewImageSource({}, {}).value();
   for (size_t i = 0; i < 2; ++i) {
     EXPECT_TRUE(written->GetManifest({}, from.digests[i]));
@@ -139,12 +141,12 @@ TEST(CopyList, NamesTheImagesAsWritten) {
 
   from.place->signatures[""] = {SimpleSigning{"s"}};
   EXPECT_EQ(
-      errorOf(Copy(from.place, to, {.ImageListSelection = kAll})),
+      OutcomeOf(Copy(from.place, to, {.ImageListSelection = kAll})),
       "Manifest list must be converted to type \"application/vnd.oci.image.index.v1+json\" to be written to "
       "destination, but we cannot modify it: \"Would invalidate signatures\"");
   to->properties = {.SupportedManifestMIMETypes = {kOciManifestType, kSchema2ListType}};
   from.place->calls.clear();
-  EXPECT_THAT(errorOf(Copy(from.place, to, {.ImageListSelection = kAll})),
+  EXPECT_THAT(OutcomeOf(Copy(from.place, to, {.ImageListSelection = kAll})),
               AllOf(HasSubstr("must be converted to type \"" + std::string(kSchema2ListType)),
                     HasSubstr("Would invalidate signatures")));
   EXPECT_EQ(from.place->Calls(""), 0u);  // before anything was copied
@@ -174,7 +176,7 @@ TEST(CopyList, AddsMissingCompressions) {
   EXPECT_EQ(got, "amd64/gzip amd64/gzip arm64/gzip amd64/zstdz arm64/zstdz ");
 
   options.ImageListSelection = ImageListSelection::kCopySpecificImages;
-  EXPECT_EQ(errorOf(Copy(from.place, to, options)),
+  EXPECT_EQ(OutcomeOf(Copy(from.place, to, options)),
             "preparing instances for copy: EnsureCompressionVariantsExist is not implemented for "
             "CopySpecificImages");
 }
@@ -195,8 +197,7 @@ TEST(CopyList, OtherFormatsAfterARefusalOnly) {
        "",
        nullptr,
        "copying multiple images: destination transport \"scripted\" does not support copying multiple images "
-       "as a "
-       "group"},
+       "as a group"},
       {{},
        "",
        [&](std::string_view m) -> Status {
@@ -218,7 +219,7 @@ TEST(CopyList, OtherFormatsAfterARefusalOnly) {
     to->properties.SupportedManifestMIMETypes = c.supported;
     to->put_manifest = c.put;
     const auto copied = Copy(from.place, to, {.ForceManifestMIMEType = c.forced, .ImageListSelection = kAll});
-    EXPECT_EQ(copied ? manifest::GuessMIMEType(*copied) : errorOf(copied), c.result);
+    EXPECT_EQ(copied ? manifest::GuessMIMEType(*copied) : OutcomeOf(copied), c.result);
   }
 }
 
@@ -237,7 +238,7 @@ TEST(CopyList, TroubleIsNoRefusal) {
       if (manifest::GuessMIMEType(m) == kOciIndexType) return Errorf("uploading: {}", Wrap(trouble));
       return {};
     };
-    EXPECT_EQ(errorOf(Copy(from.place, to, {.ImageListSelection = kAll})),
+    EXPECT_EQ(OutcomeOf(Copy(from.place, to, {.ImageListSelection = kAll})),
               "writing manifest list: uploading: " + trouble.Message());
   }
 }
@@ -245,7 +246,7 @@ TEST(CopyList, TroubleIsNoRefusal) {
 TEST(CopyList, TellsWhichImageFailed) {
   ListPlace from;
   from.place->manifests.erase(from.digests[1].String());
-  EXPECT_THAT(errorOf(Copy(from.place, std::make_shared<Place>(), {.ImageListSelection = kAll})),
+  EXPECT_THAT(OutcomeOf(Copy(from.place, std::make_shared<Place>(), {.ImageListSelection = kAll})),
               StartsWith("copying image 2/2 from manifest list: determining manifest MIME type for"));
 }
 

@@ -12,6 +12,7 @@
 #include "image/oci/layout/layout.h"
 #include "mirkal/keys.h"
 #include "tests/support/http_server.h"
+#include "tests/support/message.h"
 
 namespace copy {
 namespace {
@@ -72,7 +73,7 @@ TEST(CopyThreads, ARefusedUploadDoesNotWaitForItsSource) {
     AcceptAnything policy;
     const Context ctx = Context().WithTimeout(std::chrono::seconds(30));
     const auto to = docker::Transport().ParseReference("//" + server.Host() + "/app").value();
-    EXPECT_THAT(errorOf(Image(ctx, policy, *to, *At(from), options)), testing::HasSubstr(c.want));
+    EXPECT_THAT(OutcomeOf(Image(ctx, policy, *to, *At(from), options)), testing::HasSubstr(c.want));
     ASSERT_FALSE(ctx.Ended()) << "case " << &c - cases;
   }
 }
@@ -83,11 +84,11 @@ TEST_F(CopyRegistry, ThereAndBack) {
   from->Add(OciImage({{plainLayer()}, {other, manifest::kOciLayerGzipType}, {Noise(5 << 20)}}));
   const auto there = registry.Reference("team/app:v1");
   const auto written = To(there, At(from));
-  ASSERT_EQ(errorOf(written), "success");
+  ASSERT_EQ(OutcomeOf(written), "success");
   const auto back = std::make_shared<Place>();
   back->properties.DesiredLayerCompression = LayerCompression::kDecompress;
   const auto read = To(At(back), there);
-  ASSERT_EQ(errorOf(read), "success");
+  ASSERT_EQ(OutcomeOf(read), "success");
   const auto layers = LayersOf(*read);
   EXPECT_TRUE(back->Blob(layers[0].Digest) == plainLayer());
   EXPECT_EQ(back->Blob(layers[1].Digest), "another layer");
@@ -95,7 +96,7 @@ TEST_F(CopyRegistry, ThereAndBack) {
 
   // Nothing is read that the registry has, also in another repository and in another compression.
   from->calls.clear();
-  EXPECT_EQ(errorOf(To(registry.Reference("other:v1"), At(from))), "success");
+  EXPECT_EQ(OutcomeOf(To(registry.Reference("other:v1"), At(from))), "success");
   EXPECT_EQ(from->Calls("GetBlob"), 1u) << "only the configuration";
   EXPECT_EQ(Read(*registry.Reference("other:v1"), registry.System())->manifest, *written);
 }
@@ -114,7 +115,7 @@ TEST_F(CopyRegistry, EncryptedLayersAreMounted) {
   std::string* const before = logging::Capture(&log);
   for (const int i : {0, 1}) {
     const auto copied = To(registry.Reference(i ? "b:v1" : "a:v1"), At(encrypted));
-    ASSERT_EQ(errorOf(copied), "success");
+    ASSERT_EQ(OutcomeOf(copied), "success");
     manifests[i] = *copied;
   }
   logging::Capture(before);
@@ -124,7 +125,7 @@ TEST_F(CopyRegistry, EncryptedLayersAreMounted) {
   EXPECT_EQ(encrypted->Calls("GetBlob"), 4u) << "two layers and two configurations";
   const auto back =
       To(At(std::make_shared<Place>()), registry.Reference("b:v1"), {.OciDecryptConfig = keys.DecryptConfig});
-  ASSERT_EQ(errorOf(back), "success");
+  ASSERT_EQ(OutcomeOf(back), "success");
   EXPECT_EQ(LayersOf(*back)[0].Digest, digest::FromBytes(gzipLayer()));
 }
 
@@ -144,9 +145,9 @@ TEST_F(CopyRegistry, ListsWithAllTheirImages) {
                          manifest::kOciIndexType};
   const Options all{.ImageListSelection = ImageListSelection::kAllImages};
   const auto written = To(registry.Reference("list:v1"), At(from), all);
-  ASSERT_EQ(errorOf(written), "success");
+  ASSERT_EQ(OutcomeOf(written), "success");
   const auto back = To(layout("back"), registry.Reference("list:v1"), all);
-  ASSERT_EQ(errorOf(back), "success");
+  ASSERT_EQ(OutcomeOf(back), "success");
   EXPECT_EQ(*back, *written);  // already compressed: it stays as it is
 }
 
@@ -155,15 +156,15 @@ TEST_F(CopyRegistry, FormatsOfChoice) {
   auto from = std::make_shared<Place>();
   from->Add(OciImage({{gzipLayer(), manifest::kOciLayerGzipType}}));
   EXPECT_THAT(
-      errorOf(To(registry.Reference("x:v1"), At(from), {.ForceManifestMIMEType = manifest::kSchema2Type})),
+      OutcomeOf(To(registry.Reference("x:v1"), At(from), {.ForceManifestMIMEType = manifest::kSchema2Type})),
       "success");
   const digest::Digest layer = digest::FromBytes(gzipLayer());
   from->manifests[""] = {Schema1Manifest({layer}, "x"), manifest::kSignedSchema1Type};
-  EXPECT_THAT(errorOf(To(registry.Reference("x:v2"), At(from))),
+  EXPECT_THAT(OutcomeOf(To(registry.Reference("x:v2"), At(from))),
               StartsWith("writing manifest: uploading manifest v2 to " + registry.Host() + "/x: "));
   const auto converted =
       To(registry.Reference("x:v2"), At(from), {.ForceManifestMIMEType = manifest::kOciManifestType});
-  EXPECT_EQ(errorOf(converted), "success");
+  EXPECT_EQ(OutcomeOf(converted), "success");
 }
 
 // A server that stops in the middle of a layer, for a destination that fails meanwhile.
@@ -197,7 +198,7 @@ TEST(CopyFromServer, AFailedUploadLeavesAStalledDownload) {
     Options options;
     options.SourceCtx = options.DestinationCtx = sys;
     options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
-    EXPECT_EQ(errorOf(Image({}, policy, *At(to), *from, options)), "writing blob: disk full");
+    EXPECT_EQ(OutcomeOf(Image({}, policy, *At(to), *from, options)), "writing blob: disk full");
   }
 }
 

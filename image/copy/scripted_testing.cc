@@ -1,7 +1,5 @@
 #include "image/copy/scripted_testing.h"
 
-#include <random>
-
 #include "base/json.h"
 #include "image/manifest/oci.h"
 #include "image/manifest/schema1.h"
@@ -214,10 +212,6 @@ void UseKeyWrappers() {
   static_cast<void>(registered);
 }
 
-std::string errorOf(const Result<std::string>& result) {
-  return result ? "success" : result.error().Message();
-}
-
 const std::string& plainLayer() {
   static const std::string layer = Scratch().Run("seq 1 200000 > f; tar c --mtime=@0 f");
   return layer;
@@ -229,13 +223,6 @@ const std::string& gzipLayer() {
 const std::string& zstdLayer() {
   static const std::string layer = Scratch().Run("zstd -q", plainLayer());
   return layer;
-}
-
-std::string Noise(size_t size, unsigned seed) {
-  std::mt19937_64 random(seed);
-  std::string text(size, '\0');
-  for (char& byte : text) byte = static_cast<char>(random());
-  return text;
 }
 
 }  // namespace copy

@@ -14,6 +14,8 @@
 #include "image/copy/copy.h"
 #include "image/manifest/manifest.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
+#include "tests/support/noise.h"
 
 namespace copy {
 
@@ -90,14 +92,9 @@ Result<std::string> Copy(const std::shared_ptr<Place>& from, const std::shared_p
 // Encrypted layers need them; any number of tests may ask.
 void UseKeyWrappers();
 
-// "success" or the error's text.
-std::string errorOf(const Result<std::string>& result);
-
 // A layer as it is, and as the programs of users compress it.
 const std::string& plainLayer();
 const std::string& gzipLayer();
 const std::string& zstdLayer();
-// Data that no compression can make small, and the same each time.
-std::string Noise(size_t size, unsigned seed = 1);
 
 }  // namespace copy

@@ -15,6 +15,8 @@
 #include "image/docker/source.h"
 #include "image/manifest/manifest.h"
 #include "image/tlsclientconfig/tlsclientconfig.h"
+#include "tests/support/message.h"
+#include "tests/support/noise.h"
 #include "tests/support/registry.h"
 
 namespace docker {
@@ -31,13 +33,6 @@ constexpr char kManifest[] =
 const TestAnswer kManifestAnswer{
     .headers = {{"Content-Type", "application/vnd.oci.image.manifest.v1+json; charset=x"}},
     .body = kManifest};
-
-std::string pattern(size_t size) {
-  std::string text(size, '\0');
-  uint32_t x = 7;
-  for (char& c : text) c = static_cast<char>((x = x * 1664525 + 1013904223) >> 24);
-  return text;
-}
 
 // A stand-in registry without access control, which has the image "r:v1".
 struct Fixture {
@@ -79,7 +74,7 @@ ReadResult readBlob(ImageSource& source, const BlobInfo& info) {
 
 // Downloads that break: which go on, and what the others say.
 TEST(RegistryClient, ResumesBrokenDownloads) {
-  const std::string blob = pattern(5'000'000);
+  const std::string blob = Noise(5'000'000);
   const BlobInfo info{.Digest = digest::FromBytes(blob)};
   const std::string path = "GET /v2/r/blobs/" + info.Digest.String();
   const TestServer::Handler ranges = [&](const TestRequest& request) { return RangeAnswer(request, blob); };
@@ -154,7 +149,7 @@ TEST(RegistryClient, ResumesBrokenDownloads) {
 }
 
 TEST(RegistryClient, ReadsRanges) {
-  const std::string blob = pattern(3'000'000);
+  const std::string blob = Noise(3'000'000);
   const BlobInfo info{.Digest = digest::FromBytes(blob)};
   const std::vector<ImageSourceChunk> chunks = {
       {0, 10}, {1'000'000, 500'000}, {2'999'990, ByteRange::kToEnd}};
@@ -483,7 +478,7 @@ TEST(RegistryClient, ProbesTheRegistry) {
     fixture.server.On("GET /v2/", {{.status = c.v2_status}});
     fixture.server.On("GET /v1/_ping", {{.status = c.v1_status}});
     const auto source = fixture.Open();
-    const std::string error = source ? "" : source.error().Message();
+    const std::string error = MessageOf(source);
     EXPECT_EQ(error.substr(0, c.error.size()), c.error) << error;
     EXPECT_EQ(bool(source), c.error.empty()) << error;
   }
@@ -695,7 +690,7 @@ TEST(RegistryClient, FollowsUploadLocations) {
   fixture.server.OnHeader("PATCH " + path, {.status = 202,
                                             .headers = {{"Location", fixture.server.At("/store/y").String()}},
                                             .then = Then::kClose});
-  StringReader large(pattern(32 << 20));
+  StringReader large(Noise(32 << 20));
   const auto cut = destination->PutBlobWithOptions({}, large, {}, {.Cache = &SharedNoCache()});
   ASSERT_FALSE(cut);
   EXPECT_TRUE(cut.error().Message().ends_with(" answered before it had all of the layer"))
@@ -811,16 +806,14 @@ TEST(SignatureStorage, IsConfigured) {
       {{"docker: {a.test: {}}", "docker: {a.test: {}}"},
        false,
        "Error parsing signature storage configuration: \"docker\" namespace \"a.test\" defined both in "
-       "\"0.yaml\" and "
-       "\"1.yaml\""},
+       "\"0.yaml\" and \"1.yaml\""},
       {{"- list"}, false, "parsing 0.yaml: line 1: a mapping is expected"},
       {{"docker: {a.test: {}, a.test: {}}"}, false, "parsing 0.yaml: line 1: \"a.test\" is defined twice"},
       {{"docker: {a.test: ['file:///a']}"}, false, "parsing 0.yaml: line 1: a mapping is expected"},
       {{"default-docker: {lookaside: 'http://me:s3cret@x:y/'}"},
        false,
        "Invalid signature storage URL http://xxxxx@x:y/: parse \"http://xxxxx@x:y/\": invalid port \":y\" "
-       "after "
-       "host"},
+       "after host"},
       {{"default-docker: {lookaside: 'http://x:y/'}"},
        false,
        "Invalid signature storage URL http://x:y/: parse \"http://x:y/\": invalid port \":y\" after host"},
@@ -862,7 +855,7 @@ TEST(Certificates, OfOneServer) {
     for (const auto& [name, content] : c.files) scratch.Write(name, content);
     http::TlsConfig config;
     const Status status = tlsclientconfig::SetupCertificates(scratch.Path(), config);
-    EXPECT_EQ(status ? "" : status.error().Message(), c.error);
+    EXPECT_EQ(MessageOf(status), c.error);
   }
   http::TlsConfig config;
   EXPECT_TRUE(tlsclientconfig::SetupCertificates("/no/such/directory", config));

@@ -20,8 +20,7 @@ TEST(DockerReference, Parses) {
       {"busybox", "docker: image reference busybox does not start with //", "", ""},
       {"//busybox:1@@unknown-digest@@",
        "docker: image reference \"docker.io/library/busybox:1@@unknown-digest@@\" has unknown digest set but "
-       "it "
-       "contains either a tag or digest",
+       "it contains either a tag or digest",
        "", ""},
       {"//busybox:1" + digest, "Docker references with both a tag and digest are currently not supported", "",
        ""},

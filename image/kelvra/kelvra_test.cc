@@ -27,7 +27,7 @@ TEST(Kelvra, References) {
   };
   for (const auto& [text, error] : cases) {
     const auto ref = Transport().ParseReference(text);
-    EXPECT_EQ(ref ? "" : ref.error().Message(), error);
+    EXPECT_EQ(MessageOf(ref), error);
     if (ref) {
       EXPECT_EQ((*ref)->StringWithinTransport(), text);
       EXPECT_EQ((*ref)->PolicyConfigurationIdentity(), text);
@@ -76,9 +76,8 @@ TEST(Kelvra, FindsTheCluster) {
              "client-certificate: ca.pem, token: t, username: u", current)},
        "invalid configuration: [client-key-data or client-key must be specified for u to use the clientCert "
        "authentication method, more than one authentication method found for u; found [token basicAuth], "
-       "only one is "
-       "allowed, unable to read certificate-authority none.pem for k due to open none.pem: no such file or "
-       "directory]"},
+       "only one is allowed, unable to read certificate-authority none.pem for k due to open none.pem: no "
+       "such file or directory]"},
       {{"users: [{name: u, user: {token: [s3cret]}}]"},
        "loading config file \"0\": line 1: a text is expected"},
       {{"users: [{name: u, user: {token: *s3cret}}]"},
@@ -172,7 +171,7 @@ TEST(Kelvra, KeepsImages) {
   for (const auto& [answer, error] : refusals) {
     api.On(stream, {answer});
     const auto refused = (*reference->NewImageSource({}, sys))->GetManifest({}, {});
-    EXPECT_EQ(refused ? "" : refused.error().Message(), error);
+    EXPECT_EQ(MessageOf(refused), error);
   }
   unsetenv("KUBECONFIG");
 }

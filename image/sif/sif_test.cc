@@ -11,6 +11,7 @@
 #include "image/manifest/config.h"
 #include "tests/support/images.h"
 #include "tests/support/scratch.h"
+#include "tests/support/variable.h"
 
 namespace sif {
 namespace {
@@ -122,8 +123,7 @@ TEST_F(SifTest, CancelledConversion) {
   Scratch().Run("mkdir " + temporary_.Path() + "/bin; mkfifo " + pid);
   Scratch().Run("chmod 755 " +
                 temporary_.Write("bin/unsquashfs", "#!/bin/sh\necho $$ > " + pid + "\nexec sleep 1000\n"));
-  const std::string path = getenv("PATH");
-  setenv("PATH", (temporary_.Path() + "/bin:" + path).c_str(), 1);
+  const ScopedVariable path = FirstInPath(temporary_.Path("bin"));
   const auto reference = NewReference(temporary_.Write("image.sif", sifFile({{0x4004, 2, "x"}})));
   Cancelable context;
   Task conversion([&]() -> Status {
@@ -134,7 +134,6 @@ TEST_F(SifTest, CancelledConversion) {
   context.Cancel();
   EXPECT_TRUE(conversion.Join().error().Is(ErrCanceled));
   EXPECT_NE(kill(helper, 0), 0);
-  setenv("PATH", path.c_str(), 1);
 }
 
 }  // namespace

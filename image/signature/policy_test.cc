@@ -92,12 +92,10 @@ TEST(Policy, WhatPolicyFilesMaySay) {
        "exactly one of keyPath, keyPaths, keyData, keyDatas and fulcio must be specified"},
       {Sigstore(R"(,"keyPath":"/k","rekorPublicKeyPath":"/r","rekorPublicKeyData":"aGk=")"),
        "at most one of rekorPublickeyPath, rekorPublicKeyPaths, rekorPublickeyData and rekorPublicKeyDatas "
-       "can "
-       "be used simultaneously"},
+       "can be used simultaneously"},
       {Sigstore(R"(,"fulcio":{"caPath":"/c",)" + fulcio + "}"),
        "At least one of rekorPublickeyPath, rekorPublicKeyPaths, rekorPublickeyData and rekorPublicKeyDatas "
-       "must "
-       "be specified if fulcio is used"},
+       "must be specified if fulcio is used"},
       {Sigstore(R"(,"fulcio":{"caPath":"/c","caData":"aGk=",)" + fulcio + "}"),
        "caPath and caData cannot be used simultaneously"},
       {Sigstore(R"(,"fulcio":{)" + fulcio + "}"), "At least one of caPath and caData must be specified"},

@@ -11,6 +11,7 @@
 #include "tests/support/images.h"
 #include "tests/support/message.h"
 #include "tests/support/scratch.h"
+#include "tests/support/variable.h"
 
 namespace tarball {
 namespace {
@@ -27,12 +28,10 @@ TEST(Tarball, MakesAnImage) {
   ASSERT_TRUE(reference) << reference.error().Message();
   EXPECT_EQ((*reference)->StringWithinTransport(), plain + ":" + zipped + ":" + empty);
 
-  const char* zone = getenv("TZ");
-  const std::string old_zone = zone ? zone : "";
-  setenv("TZ", "UTC-2", 1);
+  std::optional<ScopedVariable> zone(std::in_place, "TZ", "UTC-2");
   tzset();
   const auto image = image_testing::Read(**reference);
-  zone ? setenv("TZ", old_zone.c_str(), 1) : unsetenv("TZ");
+  zone.reset();
   tzset();
   ASSERT_TRUE(image) << image.error().Message();
 

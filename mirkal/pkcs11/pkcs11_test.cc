@@ -6,6 +6,7 @@
 #include "mirkal/pkcs11/config.h"
 #include "mirkal/pkcs11/token.h"
 #include "tests/support/scratch.h"
+#include "tests/support/variable.h"
 
 namespace mirkal::pkcs11 {
 namespace {
@@ -82,11 +83,9 @@ TEST(Pkcs11, FindsTheConfiguration) {
   scratch.Run(
       "mkdir -p home/.config; echo 'pkcs11: {module-directories: [/home]}' > home/.config/mirkal.conf;"
       "echo 'pkcs11: {allowed-module-paths: 1}' > bad.conf");
-  const std::string before = getenv("HOME");
-  setenv("HOME", scratch.Path("home").c_str(), 1);
-  setenv("XDG_CONFIG_HOME", scratch.Path("none").c_str(), 1);
+  const ScopedVariable home("HOME", scratch.Path("home")), configs("XDG_CONFIG_HOME", scratch.Path("none"));
   const auto with = [](const std::string& config) {
-    setenv("MIRKAL_CONFIG", config.c_str(), 1);
+    const ScopedVariable named("MIRKAL_CONFIG", config);
     return GetUserPkcs11Config();
   };
   EXPECT_EQ(with(scratch.Path("none.conf")).value().ModuleDirectories, std::vector<std::string>{"/home"});
@@ -95,10 +94,8 @@ TEST(Pkcs11, FindsTheConfiguration) {
   const Pkcs11Config odd{{"/a: b", "\"'\n", "- x"}, {}};
   EXPECT_EQ(ParsePkcs11ConfigFile(ToYaml(odd)).value().ModuleDirectories, odd.ModuleDirectories);
   EXPECT_EQ(ParsePkcs11ConfigFile(ToYaml({})).value().AllowedModulePaths, std::vector<std::string>());
-  setenv("HOME", scratch.Path("nobody").c_str(), 1);
+  const ScopedVariable empty_home("HOME", scratch.Path("nobody"));
   EXPECT_EQ(with("").error().Message(), "No mirkal config file was found");
-  setenv("HOME", before.c_str(), 1);
-  unsetenv("XDG_CONFIG_HOME");
 }
 
 TEST(Pkcs11, ExplainsWhyNoKeyFits) {

@@ -27,6 +27,7 @@
 #include "storage/idtools/idtools.h"
 #include "storage/mount/mount.h"
 #include "storage/system/system.h"
+#include "tests/support/message.h"
 
 namespace storage::archive {
 namespace {
@@ -209,7 +210,7 @@ TEST_F(ArchiveTest, HostileArchives) {
       const bool concerned = !c.only || name.find(c.only) != name.npos;
       if (c.error && concerned) {
         EXPECT_TRUE(!status && status.error().Message().find(c.error) != std::string::npos)
-            << c.what << " by " << name << ": " << (status ? "success" : status.error().Message());
+            << c.what << " by " << name << ": " << OutcomeOf(status);
       } else if (!c.error && concerned) {
         EXPECT_TRUE(status) << c.what << " by " << name << ": " << status.error().Message();
       }

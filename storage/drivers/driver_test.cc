@@ -8,6 +8,7 @@
 #include "storage/drivers/hosts_testing.h"
 #include "storage/drivers/vfs/vfs.h"
 #include "storage/isolation_testing.h"
+#include "tests/support/message.h"
 
 namespace storage::drivers {
 namespace {
@@ -22,7 +23,7 @@ TEST(Drivers, AreChosen) {
     TRY(MkdirAll(home + "/probe", 0700));
     return Errorf("not here: {}", Wrap(ErrBackingFSUnsupported));
   });
-  EXPECT_EQ(Failure(Register("good", vfs::Init)), "name already registered good");
+  EXPECT_EQ(MessageOf(Register("good", vfs::Init)), "name already registered good");
 
   const struct {
     const char *what, *homes, *name, *priority, *failure, *homes_after;
@@ -42,7 +43,7 @@ TEST(Drivers, AreChosen) {
     scratch.Run(fmt::format("mkdir -p . {}", c.homes));
     const auto driver = New(c.name, {.Root = scratch.Path(), .DriverPriority = Split(c.priority, " ")});
     EXPECT_EQ(driver.has_value(), *c.failure == '\0');
-    EXPECT_THAT(Failure(driver), HasSubstr(c.failure));
+    EXPECT_THAT(MessageOf(driver), HasSubstr(c.failure));
     EXPECT_EQ(scratch.Run("echo -n $(ls)"), c.homes_after);
   }
 }
@@ -72,7 +73,7 @@ TEST(NaiveDiff, ReportsALayerThatCannotBeReleased) {
   auto diff = Must(driver->Diff({.ID = "top", .Parent = "base"}));
   host.kernel.busy_unmounts = 1;
   for (int i = 0; i < 2; ++i)
-    EXPECT_EQ(Failure(Drain(*diff)), "unmounting layer top: device or resource busy");
+    EXPECT_EQ(MessageOf(Drain(*diff)), "unmounting layer top: device or resource busy");
   diff.reset();
   EXPECT_GT(Time::Now().Unix(), asked);
   Must(driver->Cleanup());

@@ -9,15 +9,9 @@
 
 #include "storage/archive/tree_testing.h"
 #include "storage/drivers/driver.h"
+#include "tests/support/message.h"
 
 namespace storage::drivers {
-
-// The message of a failure, and "" of a success: EXPECT_EQ(Failure(driver.Put(id)), "") shows what went
-// wrong.
-template <class T>
-std::string Failure(const Result<T>& result) {
-  return result ? "" : result.error().Message();
-}
 
 // The value; a failure ends the test with its message.
 template <class T>

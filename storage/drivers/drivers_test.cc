@@ -6,6 +6,7 @@
 #include "storage/drivers/naive.h"
 #include "storage/isolation_testing.h"
 #include "storage/mount/mount.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace storage::drivers {
@@ -166,11 +167,11 @@ class EveryDriver : public testing::TestWithParam<Row> {
     EXPECT_THAT(mountsBelow(scratch_.Path("root/") + GetParam().driver + "/"), IsEmpty());
     for (const std::string& id : layers) {
       EXPECT_TRUE(driver_->Exists(id)) << id;
-      EXPECT_EQ(Failure(driver_->Remove(id)), "");
+      EXPECT_EQ(MessageOf(driver_->Remove(id)), "");
       EXPECT_FALSE(driver_->Exists(id)) << id;
     }
     const Status again = driver_->Remove("top");
-    EXPECT_TRUE(again || IsNotExist(again.error())) << Failure(again);
+    EXPECT_TRUE(again || IsNotExist(again.error())) << MessageOf(again);
     Must(driver_->Cleanup());
     EXPECT_THAT(mountsBelow(scratch_.Path("root/")), IsEmpty());
   }

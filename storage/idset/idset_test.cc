@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "storage/types/errors.h"
+#include "tests/support/message.h"
 
 namespace storage::idset {
 namespace {
@@ -31,7 +32,7 @@ TEST(IDSet, OverlappingRanges) {
        "mappings: invalid mappings specified"}};
   for (const auto& [map, message] : cases) {
     const Status checked = hasOverlappingRanges(map);
-    EXPECT_EQ(checked ? "" : checked.error().Message(), message);
+    EXPECT_EQ(MessageOf(checked), message);
   }
 }
 

@@ -4,13 +4,13 @@
 #include "base/text.h"
 #include "storage/drivers/driver_testing.h"
 #include "storage/isolation_testing.h"
+#include "tests/support/message.h"
 #include "tests/support/store.h"
 
 namespace storage {
 namespace {
 
 using archive::Archive;
-using drivers::Failure;
 using drivers::Must;
 using testing::HasSubstr;
 
@@ -154,7 +154,7 @@ TEST(StoreOnOverlay, TheLifeOfAContainer) {
   EXPECT_EQ(store.scratch.Run("cd " + other + "; ! touch new; ls etc/gone other"), "etc/gone\nother\n");
   for (const bool force : {false, true}) {
     const auto refused = store->Shutdown(force);
-    ASSERT_EQ(Failure(refused), "a layer is mounted: layer is in use by a container");
+    ASSERT_EQ(MessageOf(refused), "a layer is mounted: layer is in use by a container");
     EXPECT_EQ(*ValueOf<Store::NameList>(refused.error()), Store::NameList{"other"});
   }
   Must(store->Shutdown(false));

@@ -9,12 +9,12 @@
 #include "storage/isolation_testing.h"
 #include "storage/lockfile/lockfile.h"
 #include "storage/reexec_testing.h"
+#include "tests/support/message.h"
 
 namespace storage {
 namespace {
 
 using archive::Archive;
-using drivers::Failure;
 using drivers::Must;
 using testing::HasSubstr;
 using Names = Store::NameList;
@@ -86,7 +86,7 @@ TEST_F(StoreOnVfs, DamagedRecordsAreAnError) {
   editRecords(store.scratch, "graph/vfs-layers/layers.json", "[{", "[[{");
   store->Free();
   const ScratchStore again({store->RunRoot(), store->GraphRoot(), "", "", "vfs"});
-  EXPECT_THAT(Failure(again->Layer("base")), HasSubstr("loading primary layer store data: loading \""));
+  EXPECT_THAT(MessageOf(again->Layer("base")), HasSubstr("loading primary layer store data: loading \""));
   EXPECT_FALSE(again->Exists("base"));
 }
 
@@ -100,7 +100,7 @@ TEST_F(StoreOnVfs, LayersImagesAndContainers) {
   EXPECT_EQ(store.Export("base1"), tar);
   EXPECT_EQ(idsOf(store->LayersByUncompressedDigest(digest::FromBytes(tar))), "base1");
   EXPECT_TRUE(failsWith(store->LayersByCompressedDigest(digest::FromBytes("")), ErrLayerNotKnown));
-  EXPECT_THAT(Failure(store->LayersByTOCDigest(digest::Digest("x"))),
+  EXPECT_THAT(MessageOf(store->LayersByTOCDigest(digest::Digest("x"))),
               HasSubstr("looking for TOC matching digest \"x\""));
   EXPECT_TRUE(failsWith(store->CreateLayer("", "none", {}, "", false), ErrLayerNotKnown));
   EXPECT_TRUE(failsWith(store->Diff("", "none"), ErrLayerNotKnown));
@@ -122,7 +122,7 @@ TEST_F(StoreOnVfs, LayersImagesAndContainers) {
   EXPECT_EQ(Must(store->ContainerByLayer(container.LayerID)).ID, container.ID);
   EXPECT_TRUE(failsWith(store->CreateLayer("", container.LayerID, {}, "", false), ErrParentLayerIsContainer));
   EXPECT_TRUE(failsWith(store->CreateContainer("", {"box"}, "both", "", ""), ErrNameInUse));
-  EXPECT_THAT(Failure(store->CreateContainer("", {}, "", "", "", {.Flags = {{"MountLabel", "x"}}})),
+  EXPECT_THAT(MessageOf(store->CreateContainer("", {}, "", "", "", {.Flags = {{"MountLabel", "x"}}})),
               HasSubstr("both specified"));
   EXPECT_EQ(idsOf(store->Layers()), "base1 top1 " + container.LayerID) << "a failure has left its layer";
   const int64_t empty = Must(store->ContainerSize("box"));
@@ -324,7 +324,7 @@ TEST_F(StoreOnVfs, ContainersShareAMappedCopyOfTheTopLayer) {
   const std::string root = Must(store->Mount("first", ""));
   EXPECT_EQ(store.scratch.Run("cd " + root + "; stat -c %u a b"), "5000\n5007\n");
   EXPECT_THAT(Must(store->ContainerParentOwners("first")).UIDs, testing::Contains(0));
-  EXPECT_EQ(Failure(store->MountImage("image", {"ro", "rw"}, "")), " \"rw\" option not supported");
+  EXPECT_EQ(MessageOf(store->MountImage("image", {"ro", "rw"}, "")), " \"rw\" option not supported");
   Must(store->Mount("first", ""));
   Must(store->Mount(first.LayerID, ""));
   EXPECT_TRUE(Must(store->Unmount("first", false)));
@@ -360,7 +360,7 @@ TEST_F(StoreOnVfs, AutomaticUserNamespacesFitTheImage) {
     options.AutoUserNsOpts.Size = c.asked;
     const Result<Container> container = store->CreateContainer("", {}, image.ID, "", "", options);
     if (c.size == 0) {
-      EXPECT_THAT(Failure(container),
+      EXPECT_THAT(MessageOf(container),
                   HasSubstr("bigger than the maximum value allowed with userns=auto 65536"));
       EXPECT_EQ(Must(store->Layers()).size(), layers);
       continue;
@@ -374,7 +374,8 @@ TEST_F(StoreOnVfs, AutomaticUserNamespacesFitTheImage) {
   editRecords(store.scratch, "graph/vfs-layers/layers.json", R"("uidset":[77])", R"("uidset":[4294967295])");
   Must(store->Shutdown(false));
   options.AutoUserNsOpts.Size = 0;
-  EXPECT_THAT(Failure(store->CreateContainer("", {}, "huge", "", "", options)), HasSubstr("size 4294967296"));
+  EXPECT_THAT(MessageOf(store->CreateContainer("", {}, "huge", "", "", options)),
+              HasSubstr("size 4294967296"));
 }
 
 // ---- Many at once ----
@@ -425,8 +426,8 @@ TEST_F(StoreOnVfs, ThreadsAndProcessesCreateExportAndDelete) {
   ProcessCommand command = reexec::Command({"test-store-churn", store->RunRoot(), store->GraphRoot()});
   command.err = 2;
   Process child = Must(Process::Start(command));
-  EXPECT_EQ(Failure(churnInThreads(*store, "parent")), "");
-  EXPECT_EQ(Failure(child.Wait()), "");
+  EXPECT_EQ(MessageOf(churnInThreads(*store, "parent")), "");
+  EXPECT_EQ(MessageOf(child.Wait()), "");
   EXPECT_EQ(idsOf(store->Layers()) + idsOf(store->Images()) + store.scratch.Run("ls graph/vfs/dir"), "");
 }
 

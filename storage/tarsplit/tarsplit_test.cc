@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "storage/archive/tree_testing.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace storage::tarsplit {
@@ -124,7 +125,7 @@ TEST(TarSplit, ThreadsKeepTheOrderOfBytesAndErrors) {
   const auto assembled = [&](const std::string& text) {
     StringWriter out;
     const auto copied = Copy(out, *Assemble(std::make_unique<StringReader>(text), get));
-    return std::pair(out.text, copied ? "" : copied.error().Message());
+    return std::pair(out.text, MessageOf(copied));
   };
   EXPECT_TRUE(assembled(records) == std::pair(archive, std::string()));
   // Sizes are hints: what counts is the checksum.

@@ -17,32 +17,29 @@
 #include <atomic>
 #include <cstring>
 
+#include "base/crypto.h"
 #include "base/text.h"
 
 namespace http {
 
 namespace {
 
-std::string contents(BIO* bio) {
+std::string contents(const crypto::Bio& bio) {
   char* data;
-  const long size = BIO_get_mem_data(bio, &data);
-  std::string text(data, static_cast<size_t>(size));
-  BIO_free(bio);
-  return text;
+  const long size = BIO_get_mem_data(bio.get(), &data);
+  return std::string(data, static_cast<size_t>(size));
 }
 
-X509* readCertificate(const std::string& pem) {
-  BIO* bio = BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size()));
-  X509* x509 = PEM_read_bio_X509(bio, nullptr, nullptr, nullptr);
-  BIO_free(bio);
-  return x509;
+crypto::Bio reading(const std::string& text) {
+  return crypto::Bio(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
 }
 
-EVP_PKEY* readKey(const std::string& pem) {
-  BIO* bio = BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size()));
-  EVP_PKEY* key = PEM_read_bio_PrivateKey(bio, nullptr, nullptr, nullptr);
-  BIO_free(bio);
-  return key;
+crypto::Certificate readCertificate(const std::string& pem) {
+  return crypto::Certificate(PEM_read_bio_X509(reading(pem).get(), nullptr, nullptr, nullptr));
+}
+
+crypto::Key readKey(const std::string& pem) {
+  return crypto::Key(PEM_read_bio_PrivateKey(reading(pem).get(), nullptr, nullptr, nullptr));
 }
 
 std::string commonName(X509* x509) {
@@ -55,19 +52,19 @@ std::string commonName(X509* x509) {
 
 TestCertificate MakeTestCertificate(const std::vector<std::string>& names, const TestCertificate* issuer) {
   static std::atomic<long> serial = time(nullptr);
-  EVP_PKEY* key = EVP_EC_gen("P-256");
-  X509* x509 = X509_new();
+  const crypto::Key key(EVP_EC_gen("P-256"));
+  const crypto::Certificate certificate(X509_new());
+  X509* x509 = certificate.get();
   X509_set_version(x509, 2);
   ASN1_INTEGER_set(X509_get_serialNumber(x509), ++serial);
   X509_gmtime_adj(X509_getm_notBefore(x509), -86400);
   X509_gmtime_adj(X509_getm_notAfter(x509), 86400);
-  X509_set_pubkey(x509, key);
+  X509_set_pubkey(x509, key.get());
   X509_NAME* subject = X509_get_subject_name(x509);
   X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_UTF8,
                              reinterpret_cast<const unsigned char*>(names[0].c_str()), -1, -1, 0);
-  X509* signer = issuer ? readCertificate(issuer->certificate) : x509;
-  EVP_PKEY* signing = issuer ? readKey(issuer->key) : key;
-  X509_set_issuer_name(x509, X509_get_subject_name(signer));
+  X509_set_issuer_name(x509,
+                       issuer ? X509_get_subject_name(readCertificate(issuer->certificate).get()) : subject);
   std::vector<std::string> alternatives;
   for (const std::string& name : names) {
     in_addr address;
@@ -80,19 +77,12 @@ TestCertificate MakeTestCertificate(const std::vector<std::string>& names, const
   };
   extend(NID_subject_alt_name, Join(alternatives, ","));
   extend(NID_basic_constraints, issuer ? "critical,CA:FALSE" : "critical,CA:TRUE");
-  X509_sign(x509, signing, EVP_sha256());
+  X509_sign(x509, issuer ? readKey(issuer->key).get() : key.get(), EVP_sha256());
 
-  TestCertificate made;
-  BIO* text = BIO_new(BIO_s_mem());
-  PEM_write_bio_X509(text, x509);
-  made.certificate = contents(text);
-  text = BIO_new(BIO_s_mem());
-  PEM_write_bio_PrivateKey(text, key, nullptr, nullptr, 0, nullptr, nullptr);
-  made.key = contents(text);
-  if (issuer) X509_free(signer), EVP_PKEY_free(signing);
-  X509_free(x509);
-  EVP_PKEY_free(key);
-  return made;
+  const crypto::Bio certificate_pem(BIO_new(BIO_s_mem())), key_pem(BIO_new(BIO_s_mem()));
+  PEM_write_bio_X509(certificate_pem.get(), x509);
+  PEM_write_bio_PrivateKey(key_pem.get(), key.get(), nullptr, nullptr, 0, nullptr, nullptr);
+  return {.certificate = contents(certificate_pem), .key = contents(key_pem)};
 }
 
 // One connection, in the clear or under TLS, with what was read too much.
@@ -143,22 +133,17 @@ TestServer::TestServer(Options options) : options_(std::move(options)) {
   if (options_.tls) {
     own_ = options_.certificate ? *options_.certificate : MakeTestCertificate({"localhost", "127.0.0.1"});
     SSL_CTX* tls = SSL_CTX_new(TLS_server_method());
-    X509* x509 = readCertificate(own_.certificate);
-    EVP_PKEY* key = readKey(own_.key);
-    SSL_CTX_use_certificate(tls, x509);
-    SSL_CTX_use_PrivateKey(tls, key);
-    X509_free(x509);
-    EVP_PKEY_free(key);
+    SSL_CTX_use_certificate(tls, readCertificate(own_.certificate).get());
+    SSL_CTX_use_PrivateKey(tls, readKey(own_.key).get());
     SSL_CTX_set_session_id_context(tls, reinterpret_cast<const unsigned char*>("test"), 4);
     if (!options_.client_roots.empty()) {
       std::string_view rest = options_.client_roots;
       constexpr std::string_view kEnd = "-----END CERTIFICATE-----";
       while (rest.find(kEnd) != rest.npos) {
         const size_t size = rest.find(kEnd) + kEnd.size();
-        X509* root = readCertificate(std::string(rest.substr(0, size)));
-        X509_STORE_add_cert(SSL_CTX_get_cert_store(tls), root);
-        SSL_CTX_add_client_CA(tls, root);
-        X509_free(root);
+        const crypto::Certificate root = readCertificate(std::string(rest.substr(0, size)));
+        X509_STORE_add_cert(SSL_CTX_get_cert_store(tls), root.get());
+        SSL_CTX_add_client_CA(tls, root.get());
         rest.remove_prefix(size);
       }
       SSL_CTX_set_verify(tls, SSL_VERIFY_PEER, nullptr);
@@ -279,7 +264,7 @@ TestServer::Route TestServer::route(const TestRequest& request) {
 
 void TestServer::serve(int fd, int number) {
   Connection connection{fd};
-  std::unique_ptr<SSL, decltype(&SSL_free)> ssl(nullptr, SSL_free);
+  crypto::Owner<SSL, SSL_free> ssl;
   std::string certificate;
   if (tls_) {
     ssl.reset(SSL_new(static_cast<SSL_CTX*>(tls_)));
@@ -391,6 +376,11 @@ TestAnswer RangeAnswer(const TestRequest& request, const std::string& content) {
   return {.status = 206,
           .headers = {{"Content-Range", fmt::format("bytes {}-{}/{}", first, last, content.size())}},
           .body = content.substr(first, last - first + 1)};
+}
+
+std::string FreePort() {
+  const std::string host = TestServer().Host();
+  return host.substr(host.find(':') + 1);
 }
 
 }  // namespace http

@@ -115,4 +115,7 @@ class TestServer {
 // The answer of a server that knows ranges, "bytes=5-" and "bytes=5-9" (only one of them).
 TestAnswer RangeAnswer(const TestRequest& request, const std::string& content);
 
+// A port of loopback that was free a moment ago, for a server that is a program of its own.
+std::string FreePort();
+
 }  // namespace http

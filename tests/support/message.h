@@ -10,3 +10,9 @@ template <class T>
 std::string MessageOf(const Result<T>& result) {
   return result ? "" : result.error().Message();
 }
+
+// The same, but "success" for one: where the empty text would pass for a part of any message.
+template <class T>
+std::string OutcomeOf(const Result<T>& result) {
+  return result ? "success" : result.error().Message();
+}

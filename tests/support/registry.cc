@@ -5,6 +5,7 @@
 
 #include <csignal>
 
+#include "base/crypto.h"
 #include "base/file.h"
 #include "base/json.h"
 #include "base/text.h"
@@ -22,22 +23,18 @@ void write(const std::string& path, const std::string& text) {
 
 // A signature of ES256: both numbers of the curve's signature, 32 bytes each.
 std::string sign(const std::string& key_pem, const std::string& text) {
-  BIO* bio = BIO_new_mem_buf(key_pem.data(), static_cast<int>(key_pem.size()));
-  EVP_PKEY* key = PEM_read_bio_PrivateKey(bio, nullptr, nullptr, nullptr);
-  BIO_free(bio);
-  EVP_MD_CTX* context = EVP_MD_CTX_new();
-  EVP_DigestSignInit(context, nullptr, EVP_sha256(), nullptr, key);
-  unsigned char der[128];
-  size_t size = sizeof(der);
-  EVP_DigestSign(context, der, &size, reinterpret_cast<const unsigned char*>(text.data()), text.size());
-  EVP_MD_CTX_free(context);
-  EVP_PKEY_free(key);
-  const unsigned char* at = der;
-  ECDSA_SIG* signature = d2i_ECDSA_SIG(nullptr, &at, static_cast<long>(size));
+  const crypto::Bio bio(BIO_new_mem_buf(key_pem.data(), static_cast<int>(key_pem.size())));
+  const crypto::Key key(PEM_read_bio_PrivateKey(bio.get(), nullptr, nullptr, nullptr));
+  const crypto::DigestContext context(EVP_MD_CTX_new());
+  EVP_DigestSignInit(context.get(), nullptr, EVP_sha256(), nullptr, key.get());
+  std::string der(128, '\0');
+  size_t size = der.size();
+  EVP_DigestSign(context.get(), crypto::Bytes(der), &size, crypto::Bytes(text), text.size());
+  using Pair = crypto::Owner<ECDSA_SIG, ECDSA_SIG_free>;
+  const Pair pair = crypto::ParseDer<Pair>(der.substr(0, size), "signature", d2i_ECDSA_SIG).Take();
   std::string numbers(64, '\0');
-  BN_bn2binpad(ECDSA_SIG_get0_r(signature), reinterpret_cast<unsigned char*>(numbers.data()), 32);
-  BN_bn2binpad(ECDSA_SIG_get0_s(signature), reinterpret_cast<unsigned char*>(numbers.data()) + 32, 32);
-  ECDSA_SIG_free(signature);
+  BN_bn2binpad(ECDSA_SIG_get0_r(pair.get()), crypto::Bytes(numbers), 32);
+  BN_bn2binpad(ECDSA_SIG_get0_s(pair.get()), crypto::Bytes(numbers) + 32, 32);
   return numbers;
 }
 

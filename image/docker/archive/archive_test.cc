@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace docker::archive {
@@ -232,7 +233,7 @@ TEST_F(ArchiveTest, ForeignArchives) {
       SystemContext sys;
       sys.BigFilesTemporaryDir = temporary_.Path();
       const auto read = image_testing::Read(*Reference(), sys);
-      EXPECT_EQ(read ? "" : read.error().Message(), c.want) << c.layers;
+      EXPECT_EQ(MessageOf(read), c.want) << c.layers;
       EXPECT_TRUE(!read || read->blobs[0].second == plain);
     }
   }

@@ -8,6 +8,7 @@
 #include "base/task.h"
 #include "base/text.h"
 #include "tests/support/scratch.h"
+#include "tests/support/variable.h"
 
 namespace docker::config {
 namespace {
@@ -27,17 +28,9 @@ case $1 in
 esac)sh");
     Program("docker-credential-broken", "echo '{\"Username\":\"u\",\"Secret\":\"s3cret\"}'; exit 3");
     EXPECT_TRUE(MkdirAll(scratch.Path("bin/store"), 0700));
-    setenv("PATH", (scratch.Path("bin") + ":" + path_).c_str(), 1);
-    setenv("XDG_RUNTIME_DIR", scratch.Path("run").c_str(), 1);
-    setenv("XDG_CONFIG_HOME", scratch.Path("config").c_str(), 1);
-    setenv("DOCKER_CONFIG", scratch.Path("docker").c_str(), 1);
     for (const char* directory : {"run/vantor", "config/vantor", "docker"})
       EXPECT_TRUE(MkdirAll(scratch.Path(directory), 0700));
     Helpers("");
-  }
-  void TearDown() override {
-    setenv("PATH", path_.c_str(), 1);
-    for (const char* name : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "DOCKER_CONFIG"}) unsetenv(name);
   }
   void Program(const std::string& name, const std::string& script) {
     EXPECT_TRUE(MkdirAll(scratch.Path("bin"), 0700));
@@ -69,7 +62,10 @@ esac)sh");
   SystemContext sys;
 
  private:
-  const std::string path_ = getenv("PATH");
+  const ScopedVariable path_ = FirstInPath(scratch.Path("bin"));
+  const ScopedVariable runtime_{"XDG_RUNTIME_DIR", scratch.Path("run")};
+  const ScopedVariable config_{"XDG_CONFIG_HOME", scratch.Path("config")};
+  const ScopedVariable docker_{"DOCKER_CONFIG", scratch.Path("docker")};
   int configurations_ = 0;
 };
 

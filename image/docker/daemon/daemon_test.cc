@@ -136,8 +136,7 @@ TEST(DockerDaemon, References) {
       {"app:1@" + id, "docker-daemon: references with both a tag and digest are currently not supported"},
       {"sha256:abc",
        "Invalid docker-daemon: reference sha256:abc: The sha256 repository name is reserved for "
-       "(non-shortened) "
-       "digest references"},
+       "(non-shortened) digest references"},
       {"sha384:" + hex + hex.substr(32), "Invalid docker-daemon: reference sha384:" + hex + hex.substr(32) +
                                              ": only digest algorithm sha256 accepted"},
   };

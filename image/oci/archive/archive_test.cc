@@ -9,6 +9,7 @@
 #include "image/manifest/manifest.h"
 #include "image/oci/layout/layout.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace oci::archive {
@@ -23,7 +24,7 @@ class OciArchiveTest : public testing::Test {
   void TearDown() override { EXPECT_EQ(Scratch().Run("ls " + sys_.BigFilesTemporaryDir), ""); }
   std::string ReadError(const std::string& image) const {
     const auto read = image_testing::Read(**NewReference(path_, image), sys_);
-    return read ? "" : read.error().Message();
+    return MessageOf(read);
   }
 
   Scratch temporary_;

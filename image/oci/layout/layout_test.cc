@@ -11,6 +11,7 @@
 #include "image/manifest/oci_types.h"
 #include "tests/support/http_server.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 
 namespace oci::layout {
 namespace {
@@ -150,7 +151,7 @@ TEST_F(LayoutTest, ChoosesTheImage) {
   for (const auto& c : cases) {
     PutIndex(c.entries);
     const auto source = Reference(c.name)->NewImageSource({}, {});
-    EXPECT_EQ(source ? "" : source.error().Message(), c.want);
+    EXPECT_EQ(MessageOf(source), c.want);
     EXPECT_EQ(!source && source.error().As<ImageNotFoundError>(), c.name == "b");
   }
 }
@@ -301,7 +302,7 @@ TEST_F(LayoutTest, ReferenceTexts) {
   for (const auto& c : cases) {
     const auto reference = Transport().ParseReference(c.text);
     EXPECT_EQ(reference ? (*reference)->StringWithinTransport() : "", c.within);
-    EXPECT_EQ(reference ? "" : reference.error().Message(), c.error);
+    EXPECT_EQ(MessageOf(reference), c.error);
   }
   EXPECT_EQ(NewReference("a:b", "").error().Message(), "Invalid OCI reference: path a:b contains a colon");
   EXPECT_EQ((*NewReference("/usr/lib", "x"))->PolicyConfigurationNamespaces(),

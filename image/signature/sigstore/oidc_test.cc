@@ -2,9 +2,7 @@
 // browser is a script by the name of the program that opens it.
 #include "image/signature/sigstore/oidc.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 
 #include <cstdlib>
 
@@ -14,6 +12,7 @@
 #include "tests/support/http_server.h"
 #include "tests/support/message.h"
 #include "tests/support/scratch.h"
+#include "tests/support/variable.h"
 
 namespace signature::sigstore {
 namespace {
@@ -21,17 +20,15 @@ namespace {
 // Puts a script in place of the program that opens the user's browser.
 class Browser {
  public:
-  explicit Browser(const std::string& script) : path_(getenv("PATH")) {
+  explicit Browser(const std::string& script) {
     work.Run("mkdir bin");
     work.Write("bin/xdg-open", "#!/bin/bash\n" + script);
     work.Run("chmod +x bin/xdg-open");
-    setenv("PATH", (work.Path("bin") + ":" + path_).c_str(), 1);
   }
-  ~Browser() { setenv("PATH", path_.c_str(), 1); }
   const Scratch work;
 
  private:
-  const std::string path_;
+  const ScopedVariable path_ = FirstInPath(work.Path("bin"));
 };
 
 // A user who does something as soon as he has read something.
@@ -51,22 +48,11 @@ class User : public Writer {
 
 // ---- A real provider ----
 
-int FreePort() {
-  const Fd probe(socket(AF_INET, SOCK_STREAM, 0));
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t size = sizeof address;
-  EXPECT_EQ(bind(probe.Get(), reinterpret_cast<sockaddr*>(&address), size), 0);
-  getsockname(probe.Get(), reinterpret_cast<sockaddr*>(&address), &size);
-  return ntohs(address.sin_port);
-}
-
 // With a user "me", who has logged in already, and two clients.
 class Glewlwyd {
  public:
   Glewlwyd() {
-    const std::string port = std::to_string(FreePort());
+    const std::string port = http::FreePort();
     base = "http://127.0.0.1:" + port + "/api";
     work.Write("functions", "base=" + base + R"sh(
 api() { curl -fsS -b $1.cookies -c $1.cookies -H 'Content-Type: application/json' "${@:2}"; }

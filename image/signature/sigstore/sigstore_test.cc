@@ -360,8 +360,7 @@ TEST_F(SigstoreSignatures, AmongOtherAttachments) {
   EXPECT_EQ(MessageOf(Ask(kKey, {})), "A signature was required, but no signature exists");
   EXPECT_EQ(MessageOf(Ask(kKey, {attachment})),
             "A signature was required, but no signature exists (0 non-sigstore signatures, 1 sigstore "
-            "non-signature "
-            "attachments)");
+            "non-signature attachments)");
   const ::Sigstore bad = Make("signer", Payload("x"));
   const Status none = Ask(kKey, {attachment, bad, SimpleSigning{"x"}, Make("signer", "{}")});
   EXPECT_EQ(

@@ -87,7 +87,7 @@ std::vector<std::pair<size_t, bool>> ChunksOf(std::string_view content) {
   return chunks;
 }
 
-std::string Noise(size_t size, int seed) {
+std::string FewValues(size_t size, int seed) {
   std::mt19937 random(seed);
   std::string noise(size, '\0');
   for (char& c : noise) c = static_cast<char>(random() % 40);  // with zeros in it
@@ -96,13 +96,13 @@ std::string Noise(size_t size, int seed) {
 
 TEST(ZstdChunked, EveryChunkIsAFrameOfItsOwn) {
   const auto zeros = [](size_t n) { return std::string(n, '\0'); };
-  const std::string noise = Noise(3 << 20, 1);
+  const std::string noise = FewValues(3 << 20, 1);
   const size_t first_cut = ChunksOf(noise)[0].first;
   const std::vector<std::string> contents = {
       "",
       "small",
       zeros(5000),
-      Noise(100, 2) + "x" + zeros(2048) + "y" + Noise(100, 3),
+      FewValues(100, 2) + "x" + zeros(2048) + "y" + FewValues(100, 3),
       "x" + zeros(1023) + "y",
       zeros(1024) + "behind a hole" + zeros(1024),
       zeros(1023),
@@ -205,7 +205,7 @@ TEST(ZstdChunked, TableOfContents) {
 
 TEST(ZstdChunked, TheFirstFailureStays) {
   const tar::Header file{.Name = "a"};
-  const std::string good = Archive({{file, Noise(100, 1)}});
+  const std::string good = Archive({{file, FewValues(100, 1)}});
   std::string sparse = Archive({{{.Typeflag = 'S', .Name = "a"}, "x"}});
   const struct {
     std::string what, archive, message;

@@ -1,7 +1,5 @@
 #include "storage/chunked/differ/blob_testing.h"
 
-#include <random>
-
 #include "base/codec.h"
 #include "base/tar.h"
 #include "storage/chunked/compressor/compressor.h"
@@ -121,13 +119,6 @@ TestBlob Forged(const std::string& archive, const std::function<void(Entries&)>&
       format::WriteZstdChunkedManifest(out, blob.annotations, std::ssize(out.text), tar_split, entries, 1));
   blob.bytes = std::move(out.text);
   return blob;
-}
-
-std::string Noise(size_t size, unsigned seed) {
-  std::mt19937 random(seed);
-  std::string bytes(size, '\0');
-  for (char& byte : bytes) byte = static_cast<char>(random());
-  return bytes;
 }
 
 Result<std::unique_ptr<Reader>> TestStore::LayerBigData(const std::string& id, const std::string& key) {

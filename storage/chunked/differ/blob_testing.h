@@ -9,6 +9,7 @@
 #include "base/ranges.h"
 #include "storage/chunked/cache/cache.h"
 #include "storage/drivers/driver.h"
+#include "tests/support/noise.h"
 #include "tests/support/scratch.h"
 
 namespace storage::chunked {
@@ -34,9 +35,6 @@ TestBlob Gzipped(const std::string& archive);  // without a TOC
 // As zstd:chunked, but with a forged TOC, and without a tar-split unless one is forged as well.
 TestBlob Forged(const std::string& archive, const std::function<void(Entries&)>& forge_toc,
                 const std::function<void(std::string&)>& forge_tar_split = nullptr);
-
-// Bytes that do not compress.
-std::string Noise(size_t size, unsigned seed);
 
 // Layers are directories, and their big data are files.
 class TestStore : public cache::LayerStore {

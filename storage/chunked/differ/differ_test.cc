@@ -11,6 +11,7 @@
 #include "storage/chunked/differ/missing.h"
 #include "storage/system/system.h"
 #include "storage/tarsplit/tarsplit.h"
+#include "tests/support/message.h"
 
 namespace storage::chunked {
 namespace {
@@ -25,11 +26,6 @@ class PartialPull : public testing::Test {
   }
 };
 using PartialPullThreads = PartialPull;
-
-template <class T>
-std::string messageOf(const Result<T>& result) {
-  return result ? "success" : result.error().Message();
-}
 
 struct stat statOf(const std::string& path) {
   struct stat info {};
@@ -56,7 +52,7 @@ std::string differenceTo(TestStore& store, const std::string& id, const std::str
   const std::string full = store.scratch.Path(id + "-full");
   StringReader stream(archive);
   EXPECT_TRUE(MkdirAll(full, 0755));
-  EXPECT_EQ(messageOf(archive::Unpack(stream, full, store.tar_options)), "success");
+  EXPECT_EQ(OutcomeOf(archive::Unpack(stream, full, store.tar_options)), "success");
   return archive::Difference(treeOf(full), treeOf(store.scratch.Path(id)));
 }
 
@@ -114,10 +110,10 @@ TEST_F(PartialPullThreads, GivesTheTreeOfFullExtraction) {
     TestStore store;
     c.set_up(store);
     TestBlob old_blob = c.make(first), blob = c.make(second);
-    ASSERT_EQ(messageOf(store.Pull("old", old_blob)), "success");
+    ASSERT_EQ(OutcomeOf(store.Pull("old", old_blob)), "success");
     EXPECT_EQ(differenceTo(store, "old", first), "");
     const auto output = store.Pull("new", blob);
-    ASSERT_EQ(messageOf(output), "success");
+    ASSERT_EQ(OutcomeOf(output), "success");
     EXPECT_EQ(differenceTo(store, "new", second), "");
     EXPECT_EQ(output->UIDs, (std::vector<uint32_t>{0, 3, 4, 5, 6, 7, 8, 9}));
 
@@ -143,7 +139,7 @@ TEST_F(PartialPull, AppliesTheMaskAndTheRootEntry) {
   TestStore masked;
   masked.tar_options.ForceMask = 0750;
   TestBlob blob = ZstdChunked(archive);
-  ASSERT_EQ(messageOf(masked.Pull("a", blob)), "success");
+  ASSERT_EQ(OutcomeOf(masked.Pull("a", blob)), "success");
   EXPECT_EQ(differenceTo(masked, "a", archive), "");
 
   TestStore store;
@@ -157,7 +153,7 @@ TEST_F(PartialPull, StreamsAFileTooBigToHold) {
   const std::string archive = Archive({{"a", "before"}, {"big", Noise(17 << 20, 1)}, {"z", "after"}});
   TestStore store;
   TestBlob blob = ZstdChunked(archive);
-  ASSERT_EQ(messageOf(store.Pull("a", blob)), "success");
+  ASSERT_EQ(OutcomeOf(store.Pull("a", blob)), "success");
   EXPECT_EQ(differenceTo(store, "a", archive), "");
 }
 
@@ -174,10 +170,10 @@ TEST_F(PartialPull, AsksForFewerRangesWhenRefused) {
   old_blob.most_ranges = 1;  // enough for the tables, and for a layer of which nothing is here
   ASSERT_TRUE(store.Pull("old", old_blob));
   blob.most_ranges = 20;
-  EXPECT_EQ(messageOf(store.Pull("refused", blob)), "400 Bad Request");
+  EXPECT_EQ(OutcomeOf(store.Pull("refused", blob)), "400 Bad Request");
   EXPECT_THAT(blob.requests, testing::ElementsAre(100, 49));
   blob.most_ranges = 50;
-  ASSERT_EQ(messageOf(store.Pull("new", blob)), "success");
+  ASSERT_EQ(OutcomeOf(store.Pull("new", blob)), "success");
   EXPECT_EQ(differenceTo(store, "new", version(1000)), "");
 }
 
@@ -204,7 +200,7 @@ TEST_F(PartialPull, WritesFlatFilesOnce) {
   store.pull_options["use_hard_links"] = "true";
   TestBlob blob = ZstdChunked(Archive({{"d/"}, {"d/a", "same", 0644, 5}, {"d/b", "same"}, {"l -> d"}}));
   const auto output = store.Pull("a", blob);
-  ASSERT_EQ(messageOf(output), "success");
+  ASSERT_EQ(OutcomeOf(output), "success");
   const std::string name = std::string(digest::FromBytes("same").Encoded()).insert(2, "/");
   EXPECT_EQ(store.scratch.Run("cd a; find . ! -type d -printf '%P %U'"), name + " 0");
   EXPECT_EQ(output->Artifacts.TOC->Entries->at(1).Name, "d/a");
@@ -244,10 +240,10 @@ TEST_F(PartialPull, TrustsNoSource) {
       TestBlob blob = ZstdChunked(victim);
       TestBlob hostile = Forged(Archive({{"payload", payload}, {"link => payload"}}),
                                 [&](Entries& entries) { entries[1].Digest = claim; });
-      ASSERT_EQ(messageOf(store.Pull("old", c.spoil.empty() ? hostile : blob)), "success");
+      ASSERT_EQ(OutcomeOf(store.Pull("old", c.spoil.empty() ? hostile : blob)), "success");
       store.scratch.Write("payload", payload);
       store.scratch.Run(c.spoil);
-      ASSERT_EQ(messageOf(store.Pull("new", blob)), "success");
+      ASSERT_EQ(OutcomeOf(store.Pull("new", blob)), "success");
       EXPECT_TRUE(store.scratch.Read("new/program") == program);
       EXPECT_EQ(blob.requests.empty(), c.found);
       EXPECT_EQ(statOf(store.scratch.Path("new/program")).st_nlink, c.found && *links == 't' ? 2u : 1u);
@@ -264,14 +260,14 @@ TEST_F(PartialPull, NeverChangesASharedInode) {
   const auto before = archive::Snapshot(store.scratch.Path("old"));
 
   TestBlob honest = ZstdChunked(Archive({{"f", "content", 0755}, {"g => f", "", 0755}}));
-  ASSERT_EQ(messageOf(store.Pull("honest", honest)), "success");
+  ASSERT_EQ(OutcomeOf(store.Pull("honest", honest)), "success");
   EXPECT_EQ(statOf(store.scratch.Path("old/f")).st_nlink, 3u);
   TestBlob hostile =
       ZstdChunked(Archive({{"f", "content", 0755}, {"g => f", "", 0755}, {"h => g", "", 04755}}));
-  EXPECT_THAT(messageOf(store.Pull("hostile", hostile)), HasSubstr("shared with another layer"));
+  EXPECT_THAT(OutcomeOf(store.Pull("hostile", hostile)), HasSubstr("shared with another layer"));
   TestBlob detour =
       ZstdChunked(Archive({{"f", "content", 0755}, {"detour/f", "decoy"}, {"h => /../detour/f", "", 04755}}));
-  ASSERT_EQ(messageOf(store.Pull("detour", detour)), "success");
+  ASSERT_EQ(OutcomeOf(store.Pull("detour", detour)), "success");
   EXPECT_EQ(store.scratch.Read("detour/h"), "decoy");
   EXPECT_EQ(archive::Difference(before, archive::Snapshot(store.scratch.Path("old"))), "");
 
@@ -286,7 +282,7 @@ TEST_F(PartialPull, NeverChangesASharedInode) {
                                .value();
   TestBlob inheriting = ZstdChunked(Archive(
       {{"d/", "", 0755, 0, 0, {{"SCHILY.xattr.system.posix_acl_default", list}}}, {"d/f", "content", 0755}}));
-  ASSERT_EQ(messageOf(store.Pull("inheriting", inheriting)), "success");
+  ASSERT_EQ(OutcomeOf(store.Pull("inheriting", inheriting)), "success");
   EXPECT_TRUE(system::Lgetxattr(store.scratch.Path("inheriting/d/f"), "system.posix_acl_access").value());
 
   // The TOC of that layer still claims 0755.
@@ -389,7 +385,7 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
   };
   for (auto& c : cases) {
     TestStore store;
-    EXPECT_THAT(messageOf(store.Pull("layer", c.blob)), HasSubstr(c.error)) << "case " << &c - cases;
+    EXPECT_THAT(OutcomeOf(store.Pull("layer", c.blob)), HasSubstr(c.error)) << "case " << &c - cases;
     const std::vector<DirectoryEntry> left = ReadDirectory(store.scratch.Path()).value();
     for (const DirectoryEntry& entry : left) EXPECT_EQ(entry.name, "layer");
   }
@@ -411,12 +407,12 @@ TEST(PartialPullOptions, DecideWhetherThereIsADiffer) {
   TestBlob plain = Gzipped(Archive({{"a", "x"}}));
   const auto converting =
       differ::NewDiffer({}, store, store.pull_options, digest::FromBytes(""), -1, {}, plain);
-  EXPECT_THAT(messageOf((*converting)->ApplyDiff(store.scratch.Path(), {}, {})),
+  EXPECT_THAT(OutcomeOf((*converting)->ApplyDiff(store.scratch.Path(), {}, {})),
               HasSubstr("invalid digest to convert"));
   store.pull_options = {};
-  EXPECT_EQ(messageOf(store.Pull("a", plain)), "convert_images not configured");
+  EXPECT_EQ(OutcomeOf(store.Pull("a", plain)), "convert_images not configured");
   store.pull_options = {{"enable_partial_images", "yes"}};
-  EXPECT_EQ(messageOf(store.Pull("a", plain)), "enable_partial_images not configured");
+  EXPECT_EQ(OutcomeOf(store.Pull("a", plain)), "enable_partial_images not configured");
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/support/message.h"
+
 namespace storage::chunked::toc {
 namespace {
 
@@ -31,7 +33,7 @@ TEST(Toc, RefusesBadText) {
   };
   for (const auto& [text, error] : cases) {
     const auto toc = unmarshalToc(text, [](format::FileMetadata&&) {});
-    EXPECT_THAT(toc ? "success" : toc.error().Message(), testing::HasSubstr(error));
+    EXPECT_THAT(OutcomeOf(toc), testing::HasSubstr(error));
   }
 }
 

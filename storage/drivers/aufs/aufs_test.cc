@@ -3,6 +3,7 @@
 #include "storage/drivers/driver_testing.h"
 #include "storage/drivers/hosts_testing.h"
 #include "storage/isolation_testing.h"
+#include "tests/support/message.h"
 
 namespace storage::drivers {
 namespace {
@@ -60,14 +61,14 @@ TEST(Aufs, RemovesInTwoSteps) {
 
   Must(driver->Get("child", {}));
   host.kernel.busy_unmounts = 7;
-  EXPECT_THAT(Failure(driver->Remove("child")), HasSubstr("aufs: unmount error after retries: "));
+  EXPECT_THAT(MessageOf(driver->Remove("child")), HasSubstr("aufs: unmount error after retries: "));
   EXPECT_EQ(host.kernel.busy_unmounts, 1);
   EXPECT_TRUE(driver->Exists("child"));
   Must(driver->Remove("child"));
 
   Must(driver->Get("base", {}));
   scratch.Run("mkdir -p aufs/diff/base-removing/file");
-  EXPECT_THAT(Failure(driver->Remove("base")), HasSubstr("this needs to be manually cleaned up"));
+  EXPECT_THAT(MessageOf(driver->Remove("base")), HasSubstr("this needs to be manually cleaned up"));
   scratch.Run("rm -r aufs/diff/base");
   Must(driver->Remove("base"));
   EXPECT_EQ(scratch.Run("find aufs -mindepth 2"), "");

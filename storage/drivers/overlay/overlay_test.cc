@@ -16,8 +16,10 @@
 #include "storage/isolation_testing.h"
 #include "storage/mount/mount.h"
 #include "storage/system/kernel_testing.h"
+#include "tests/support/message.h"
 #include "tests/support/plyfs.h"
 #include "tests/support/scratch.h"
+#include "tests/support/variable.h"
 
 namespace storage::drivers::overlay {
 namespace {
@@ -26,14 +28,14 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-#define ASSERT_OK(result) ASSERT_EQ(Failure(result), "")
-#define EXPECT_OK(result) EXPECT_EQ(Failure(result), "")
+#define ASSERT_OK(result) ASSERT_EQ(MessageOf(result), "")
+#define EXPECT_OK(result) EXPECT_EQ(MessageOf(result), "")
 
 const idtools::IDMapList kShifted = {{.ContainerID = 0, .HostID = 100000, .Size = 65536}};
 
 std::string textOf(const Result<std::unique_ptr<Reader>>& stream) {
   const Result<std::string> text = stream ? ReadAtMost(**stream, 1 << 20) : stream.error();
-  return text ? *text : "error: " + Failure(text);
+  return text ? *text : "error: " + MessageOf(text);
 }
 
 // A file system in memory for stores, since unmounting an overlay writes all that the one below it holds
@@ -65,7 +67,7 @@ class Disk : public Scratch {
   std::string In(Driver& driver, const std::string& id, const std::string& script,
                  const MountOpts& options = {}) const {
     const Result<std::string> merged = driver.Get(id, options);
-    if (!merged) return "error: " + Failure(merged);
+    if (!merged) return "error: " + MessageOf(merged);
     const std::string output = Run("cd " + *merged + "; " + script);
     EXPECT_OK(driver.Put(id));
     return output;
@@ -123,7 +125,7 @@ TEST(Overlay, ProbesLeaveNothingAndRunOnce) {
 TEST(Overlay, RefusesWhereItCannotWork) {
   ISOLATE(Isolation::kRoot);
   const Disk disk;
-  EXPECT_EQ(Failure(disk.TryToOpen("s", {"inodes=5"})),
+  EXPECT_EQ(MessageOf(disk.TryToOpen("s", {"inodes=5"})),
             "storage option overlay.size and overlay.inodes only supported for backingFS XFS. Found tmpfs");
 
   disk.Run(
@@ -150,7 +152,7 @@ TEST(Overlay, LayersOfAMountProgramKeepNeedingIt) {
   disk.Run(R"(mkdir -p bin {plain,whiteout,attribute}/overlay/x/diff
               printf '#!/bin/sh\necho "$PWD $*" >&2; exit 3\n' > bin/tressfs; chmod +x bin/tressfs
               touch whiteout/overlay/x/diff/.wh.f; setfattr -n user.tressfs.opaque -v y attribute/overlay/x/diff)");
-  setenv("PATH", (disk.Path("bin:") + getenv("PATH")).c_str(), 1);
+  const ScopedVariable programs = FirstInPath(disk.Path("bin"));
   for (const auto& [root, used] :
        {std::pair("plain", "false"), {"whiteout", "true"}, {"attribute", "true"}}) {
     EXPECT_NE(statusOf(*disk.Open(root), "Native Overlay Diff"), used);
@@ -160,7 +162,7 @@ TEST(Overlay, LayersOfAMountProgramKeepNeedingIt) {
   const auto driver = disk.Open("whiteout", {"force_mask=shared", "mountopt=nodev,fsync=0,metacopy=on"});
   ASSERT_OK(driver->CreateReadWrite("a", "", {}));
   EXPECT_THAT(
-      Failure(driver->Get("a", {.UidMaps = kShifted, .GidMaps = kShifted})),
+      MessageOf(driver->Get("a", {.UidMaps = kShifted, .GidMaps = kShifted})),
       testing::EndsWith(fmt::format("using mount program {0}: {1} -o "
                                     "lowerdir={1}/a/empty,upperdir={1}/a/diff,workdir={1}/a/work,fsync=0,"
                                     "uidmapping=:0:100000:65536,gidmapping=:0:100000:65536,xattr_permissions="
@@ -175,9 +177,9 @@ TEST(Overlay, OwnersAndModesOfNewLayers) {
   const Disk disk;
   const auto driver = disk.Open("s");
   ASSERT_OK(driver->Create("a", "", {.IDMappings = idtools::IDMappings(kShifted, kShifted)}));
-  EXPECT_EQ(disk.Run("cd s/overlay; stat -c '%n %u %a' l a a/*/"),
-            "l 0 755\na 100000 700\na/diff/ 100000 555\na/empty/ 100000 700\na/merged/ 100000 700\na/work/ "
-            "100000 700\n");
+  EXPECT_EQ(disk.Run("cd s/overlay; stat -c '%n %u %a' l a; cd a; stat -c '%n %u %a' */"),
+            "l 0 755\na 100000 700\n"
+            "diff/ 100000 555\nempty/ 100000 700\nmerged/ 100000 700\nwork/ 100000 700\n");
   disk.Run("chown 7:8 s/overlay/a/diff; chmod 750 s/overlay/a/diff");
   ASSERT_OK(driver->CreateReadWrite("b", "a", {}));
   EXPECT_EQ(disk.Run("stat -c '%u:%g %a' s/overlay/b/diff"), "7:8 750\n");
@@ -188,11 +190,11 @@ TEST(Overlay, OwnersAndModesOfNewLayers) {
   EXPECT_EQ(disk.Run("cd s/overlay/d; stat -c '%u:%g %a' diff; getfattr --only-values -n "
                      "user.vantor.override_stat diff"),
             "0:0 700\n7:8:0750");
-  EXPECT_THAT(Failure(masked->CreateReadWrite("e", "d", {})),
+  EXPECT_THAT(MessageOf(masked->CreateReadWrite("e", "d", {})),
               HasSubstr("only supported with a mount_program"));
-  EXPECT_THAT(Failure(driver->Create("e", "", {.StorageOpt = {{"size", "1"}}})),
+  EXPECT_THAT(MessageOf(driver->Create("e", "", {.StorageOpt = {{"size", "1"}}})),
               HasSubstr("only supported for ReadWrite"));
-  EXPECT_THAT(Failure(driver->CreateReadWrite("e", "", {.StorageOpt = {{"size", "1"}}})),
+  EXPECT_THAT(MessageOf(driver->CreateReadWrite("e", "", {.StorageOpt = {{"size", "1"}}})),
               HasSubstr("'pquota'"));
   EXPECT_THAT(*driver->ListLayers(), ElementsAre("a", "b", "c", "d"));
 }
@@ -237,7 +239,7 @@ TEST(Overlay, LostLinksArePutBack) {
             disk.Path("s/overlay/b/diff:") + disk.Path("s/overlay/a/diff"));
 
   disk.Run("cd s/overlay; ln -s ../a/diff l/SECOND; rm b/link");
-  EXPECT_THAT(Failure(driver->Create("d", "b", {})),
+  EXPECT_THAT(MessageOf(driver->Create("d", "b", {})),
               HasSubstr("1 error occurred:\n\t* reached 10 iterations"));
 }
 
@@ -286,7 +288,7 @@ TEST(Overlay, WritableLayersGetProjectsOfTheirOwn) {
   const Disk disk;
   disk.Run("truncate -s 300M image; mkfs.xfs -q image; mkdir fs; mount -o loop image fs");
   EXPECT_OK(disk.TryToOpen("fs/s"));
-  EXPECT_THAT(Failure(disk.TryToOpen("fs/s", {"size=1m"})),
+  EXPECT_THAT(MessageOf(disk.TryToOpen("fs/s", {"size=1m"})),
               HasSubstr("does not support Project Quota: failed to set"));
   auto project = [&disk](const std::string& name) {
     return Must(ParseInteger<uint32_t>(disk.Run("xfs_io -rc lsproj fs/s/overlay/" + name + " | tr -dc 0-9")));
@@ -298,7 +300,7 @@ TEST(Overlay, WritableLayersGetProjectsOfTheirOwn) {
   ASSERT_OK(driver->CreateReadWrite("b", "a", {}));
   disk.Run("rm fs/s/overlay/backingFsBlockDev; touch fs/s/overlay/backingFsBlockDev.tmp");
   ASSERT_OK(driver->CreateReadWrite("c", "a", {.StorageOpt = {{"Size", "2k"}}}));
-  EXPECT_EQ(Failure(driver->CreateReadWrite("d", "a", {.StorageOpt = {{"Color", "red"}}})),
+  EXPECT_EQ(MessageOf(driver->CreateReadWrite("d", "a", {.StorageOpt = {{"Color", "red"}}})),
             "unknown option color");
   disk.In(*driver, "b", "mkdir d; touch d/new");
   const uint32_t first = project("b");
@@ -326,7 +328,7 @@ TEST(Overlay, WritableLayersGetProjectsOfTheirOwn) {
   EXPECT_EQ(kernel.quotas[first + 1].d_blk_hardlimit + kernel.quotas[first + 1].d_ino_hardlimit, 0u);
   kernel.quotas[first].d_bcount = 3;
   EXPECT_EQ(Must(driver->ReadWriteDiskUsage("b")).Size, 1536);
-  EXPECT_THAT(Failure(driver->ReadWriteDiskUsage("a")), HasSubstr("quota not found for path : "));
+  EXPECT_THAT(MessageOf(driver->ReadWriteDiskUsage("a")), HasSubstr("quota not found for path : "));
 }
 
 // ---- Mounts ----
@@ -336,7 +338,8 @@ TEST(Overlay, TheFirstGetMountsAndTheLastPutUnmounts) {
   const Disk disk;
   const auto driver = disk.Open("s");
   ASSERT_OK(driver->CreateReadWrite("a", "", {}));
-  EXPECT_THAT(Failure(driver->Get("a", {.Options = {"nonsense"}})), HasSubstr("creating overlay mount to "));
+  EXPECT_THAT(MessageOf(driver->Get("a", {.Options = {"nonsense"}})),
+              HasSubstr("creating overlay mount to "));
   const std::string merged = driver->Get("a", {}).value();
   EXPECT_EQ(disk.In(*driver, "a", "touch f"), "");
   EXPECT_EQ(disk.In(*disk.Open("s"), "a", "ls"), "f\n");  // as another process would
@@ -365,9 +368,9 @@ TEST(Overlay, MountDataOfAnyLength) {
   }
   EXPECT_EQ(disk.In(*driver, "500", "touch new; ls | wc -l"), "502\n");
   EXPECT_EQ(disk.In(*driver, "499", "! touch new; ls | wc -l", {.Options = {"ro"}}), "500\n");
-  EXPECT_EQ(Failure(driver->Get("501", {})), "max depth exceeded");
+  EXPECT_EQ(MessageOf(driver->Get("501", {})), "max depth exceeded");
   EXPECT_THAT(
-      Failure(driver->Get("300", {.Options = {"nonsense"}})),
+      MessageOf(driver->Get("300", {.Options = {"nonsense"}})),
       HasSubstr("mountfrom re-exec output: creating overlay mount to " + disk.Path("s/overlay/300/merged")));
 
   // Around the size of a page, where the kernel would cut off the end of the last option.
@@ -406,7 +409,7 @@ TEST(Overlay, ALongChainInAUserNamespace) {
   const Disk disk;
   const auto driver = disk.Open("s", {"mountopt=metacopy=on"});
   EXPECT_EQ(statusOf(*driver, "Using metacopy"), "false");
-  EXPECT_EQ(Failure(disk.TryToOpen("s", {"use_plyfs=1"})), "plyfs is not supported in user namespaces");
+  EXPECT_EQ(MessageOf(disk.TryToOpen("s", {"use_plyfs=1"})), "plyfs is not supported in user namespaces");
   MakeLayer(*driver, "0", "", {{"d/"}, {"d/f"}});
   for (int i = 1; i <= 150; ++i) ASSERT_OK(driver->Create(std::to_string(i), std::to_string(i - 1), {}));
   EXPECT_EQ(disk.In(*driver, "150", "ls d; rm -r d; mkdir d; ls d", {.Volatile = true}), "f\n");
@@ -448,7 +451,7 @@ TEST(Overlay, ADiffLacksNoFileButThoseThatVanish) {
   MakeLayer(*driver, "a", "", {{"big", std::string(8 << 20, 'x')}, {"d/"}, {"e"}, {.name = "f", .uid = 5}});
   const idtools::IDMapList only_root = {{0, 0, 1}};
   const auto unmapped = Drain(**driver->Diff({.ID = "a", .Mappings = {only_root, only_root}}));
-  EXPECT_THAT(Failure(unmapped), HasSubstr("host ID 5 cannot be mapped"));
+  EXPECT_THAT(MessageOf(unmapped), HasSubstr("host ID 5 cannot be mapped"));
 
   // The first byte comes when the directory is listed, and the big file holds up what follows.
   const auto stream = driver->Diff({.ID = "a"}).Take();
@@ -499,13 +502,13 @@ TEST(Overlay, AStagedTreeReplacesALayersContent) {
     EXPECT_EQ(run("stat -c %a b/diff; find b/diff* staging/*/* -type f -printf '%f\\n'"),
               "711\nnew\nstaging.lock\n");
     EXPECT_OK(staging.CleanupStagingDirectory(staged.Target));
-    EXPECT_EQ(Failure(stage(*driver, disk, "")), "no network");
+    EXPECT_EQ(MessageOf(stage(*driver, disk, "")), "no network");
     EXPECT_EQ(run("ls staging"), "");
 
     for (const std::string& target : {*staging.DifferTarget("b"), path::Dir(staged.Target), std::string()}) {
       const std::string refusal = Quote(target) + " is not a staging directory";
-      EXPECT_EQ(Failure(staging.CleanupStagingDirectory(target)), refusal);
-      EXPECT_EQ(Failure(staging.ApplyDiffFromStagingDirectory("a", "", {.Target = target}, {})), refusal);
+      EXPECT_EQ(MessageOf(staging.CleanupStagingDirectory(target)), refusal);
+      EXPECT_EQ(MessageOf(staging.ApplyDiffFromStagingDirectory("a", "", {.Target = target}, {})), refusal);
     }
   }
 }
@@ -549,7 +552,7 @@ TEST(Overlay, LayersAsImages) {
   ISOLATE(Isolation::kRoot);
   const Disk disk;
   InstallPlyfsBuilder(disk);
-  setenv("PATH", (disk.Path(":") + getenv("PATH")).c_str(), 1);
+  const ScopedVariable programs = FirstInPath(disk.Path());
   const auto driver = disk.Open("s", {"use_plyfs=true"});
   auto& staging = dynamic_cast<DriverWithDiffer&>(*driver);
   auto commit = [&](const std::string& id, const std::string& parent,
@@ -564,9 +567,9 @@ TEST(Overlay, LayersAsImages) {
   };
 
   ASSERT_OK(driver->Create("a", "", {}));
-  EXPECT_EQ(Failure(commit("a", "", {.Type = "block", .Name = "p"})),
+  EXPECT_EQ(MessageOf(commit("a", "", {.Type = "block", .Name = "p"})),
             "failed to convert json to erofs: exit status 2: cannot make /p");
-  EXPECT_EQ(Failure(commit("a", "", {.Type = "door", .Name = "p"})),
+  EXPECT_EQ(MessageOf(commit("a", "", {.Type = "door", .Name = "p"})),
             "failed to convert json to erofs: unknown type door");
   {
     system::StandInKernel kernel;
@@ -582,7 +585,7 @@ TEST(Overlay, LayersAsImages) {
       EXPECT_EQ(kernel.mounts.back().data, data);
     }
   }
-  EXPECT_EQ(Failure(driver->Get("a", {})), "cannot mount a plyfs layer as writeable");
+  EXPECT_EQ(MessageOf(driver->Get("a", {})), "cannot mount a plyfs layer as writeable");
   EXPECT_EQ(disk.In(*driver, "a", "stat -c '%u %a' etc/f; cat etc/f", {.Options = {"ro"}}), "5 640\na");
 
   // So many that the lower directories are named by descriptors.

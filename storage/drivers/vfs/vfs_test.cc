@@ -2,6 +2,7 @@
 
 #include "storage/drivers/driver_testing.h"
 #include "storage/isolation_testing.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 
 namespace storage::drivers {
@@ -18,14 +19,14 @@ TEST(Vfs, RefusesWhatItCannotDo) {
       {"nothing", "unable to parse key/value option: nothing"},
   };
   for (const auto& [option, message] : kCases) {
-    EXPECT_EQ(Failure(GetDriver("vfs", {.Root = scratch.Path(), .DriverOptions = {option}})), message);
+    EXPECT_EQ(MessageOf(GetDriver("vfs", {.Root = scratch.Path(), .DriverOptions = {option}})), message);
   }
   const auto driver = Must(GetDriver("vfs", {.Root = scratch.Path()}));
-  EXPECT_EQ(Failure(driver->Create("a", "", {.StorageOpt = {{"size", "1G"}}})),
+  EXPECT_EQ(MessageOf(driver->Create("a", "", {.StorageOpt = {{"size", "1G"}}})),
             "--storage-opt is not supported for vfs");
-  EXPECT_EQ(Failure(driver->Get("a", {.Options = {"ro", "noatime"}})),
+  EXPECT_EQ(MessageOf(driver->Get("a", {.Options = {"ro", "noatime"}})),
             "vfs driver does not support mount options");
-  EXPECT_EQ(Failure(driver->Remove("")), "invalid layer ID \"\"");
+  EXPECT_EQ(MessageOf(driver->Remove("")), "invalid layer ID \"\"");
   EXPECT_TRUE(IsNotExist(driver->Create("a", "none", {}).error()));
   EXPECT_FALSE(driver->Exists("a"));
 }
@@ -76,13 +77,13 @@ TEST(Vfs, GivesALayerOtherOwners) {
       "5000\n5000\n65534\n0\nsu cap_net_raw=p\n");
 
   // 65534 is not mapped: neither new owners nor a diff may pass over that file.
-  EXPECT_THAT(Failure(driver->UpdateLayerIDMap("layer", after, after, "")),
+  EXPECT_THAT(MessageOf(driver->UpdateLayerIDMap("layer", after, after, "")),
               HasSubstr("error during chown: mapping host ID pair idtools.IDPair{UID:65534, GID:5000} for "
                         "\"big\" to container"));
   Must(driver->Create("empty", "", {}));
   for (const char* parent : {"", "empty"}) {
     const auto diff = Must(driver->Diff({.ID = "layer", .Mappings = after, .Parent = parent}));
-    EXPECT_THAT(Failure(Drain(*diff)), HasSubstr("65534 cannot be mapped")) << parent;
+    EXPECT_THAT(MessageOf(Drain(*diff)), HasSubstr("65534 cannot be mapped")) << parent;
   }
 }
 

@@ -6,6 +6,7 @@
 #include "storage/drivers/hosts_testing.h"
 #include "storage/isolation_testing.h"
 #include "storage/mount/mount.h"
+#include "tests/support/message.h"
 
 namespace storage::drivers {
 namespace {
@@ -21,8 +22,8 @@ TEST(Zfs, FindsItsDataset) {
     return GetDriver("zfs", {.Root = scratch.Path(root), .DriverOptions = std::move(options)});
   };
   EXPECT_TRUE(start("root").error().Is(ErrPrerequisitesNotSatisfied));
-  EXPECT_EQ(Failure(start("root", {"ZFS.Size=1"})), "unknown option zfs.size");
-  EXPECT_THAT(Failure(start("root", {"zfs.fsname=tank/none"})),
+  EXPECT_EQ(MessageOf(start("root", {"ZFS.Size=1"})), "unknown option zfs.size");
+  EXPECT_THAT(MessageOf(start("root", {"zfs.fsname=tank/none"})),
               HasSubstr("cannot find root filesystem tank/none: exit status 1: \"zfs list"));
 
   scratch.Run("mkdir pool; zfs create -o mountpoint=legacy -o quota=32M tank/store");
@@ -53,7 +54,8 @@ TEST(Zfs, CreatesMountsAndRemoves) {
   Must(driver->Create("base", "", {.IDMappings = idtools::IDMappings(map, map)}));
   Must(driver->Create("child", "base", {.StorageOpt = {{"Size", "20M"}}}));
   EXPECT_EQ(scratch.Run("zfs get -Hp -o value quota tank/base tank/child"), "0\n20971520\n");
-  EXPECT_EQ(Failure(driver->Create("other", "", {.StorageOpt = {{"inodes", "5"}}})), "unknown option inodes");
+  EXPECT_EQ(MessageOf(driver->Create("other", "", {.StorageOpt = {{"inodes", "5"}}})),
+            "unknown option inodes");
   EXPECT_TRUE(Must(GetDriver("zfs", options))->Exists("child"));
 
   const std::string root = Must(driver->Get("child", {.MountLabel = "L"}));
@@ -66,7 +68,7 @@ TEST(Zfs, CreatesMountsAndRemoves) {
   Must(driver->Put("child"));
   EXPECT_FALSE(Exists(root));
 
-  EXPECT_THAT(Failure(driver->Get("none", {})), HasSubstr("creating zfs mount: "));
+  EXPECT_THAT(MessageOf(driver->Get("none", {})), HasSubstr("creating zfs mount: "));
   EXPECT_EQ(scratch.Run("ls root/zfs/graph"), "");
   EXPECT_TRUE(IsNotExist(driver->Remove("none").error()));
   EXPECT_FALSE(IsNotExist(driver->Remove("base").error()));  // it has a clone
@@ -83,7 +85,7 @@ TEST(Zfs, CountsHoldersThatComeAtOnce) {
   {
     std::vector<std::jthread> holders;
     for (int i = 0; i < 3; ++i)
-      holders.emplace_back([&] { EXPECT_EQ(Failure(driver->Get("base", {})), ""); });
+      holders.emplace_back([&] { EXPECT_EQ(MessageOf(driver->Get("base", {})), ""); });
   }
   for (int i = 0; i < 3; ++i) {
     EXPECT_TRUE(mount::Mounted(scratch.Path("zfs/graph/base")).value_or(false)) << i;
