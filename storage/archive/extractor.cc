@@ -488,16 +488,15 @@ Status Extractor::applyAttributes(const Target& target, const tar::Header& heade
   return {};
 }
 
-// Removes what a directory that stays has of users' attributes and the entry has not.
+// Removes what a directory that stays has of users' attributes and of an access list, and the entry has not.
 Status Extractor::dropAttributes(const Target& target, const tar::Header& header, const std::string& name) {
   const std::string path = target.Path();
   const auto present = system::Llistxattr(path);
   if (!present) return {};  // not supported
   for (const std::string& attribute : *present) {
-    if (!attribute.starts_with("user.") || attribute.starts_with("user.overlay.") ||
-        header.PaxRecords.contains(std::string(tar::kXattrPrefix) + attribute)) {
-      continue;
-    }
+    const bool users = attribute.starts_with("user.") && !attribute.starts_with("user.overlay.");
+    if (!users && attribute != "system.posix_acl_access") continue;
+    if (header.PaxRecords.contains(std::string(tar::kXattrPrefix) + attribute)) continue;
     if (lremovexattr(path.c_str(), attribute.c_str()) != 0 && errno != ENODATA) {
       return MakeSystemError(errno, "lremovexattr", fullName(name));
     }

@@ -86,9 +86,11 @@ Status check(int returned, const char* operation) {
   return returned < 0 ? MakeSystemError(errno, operation) : Status();
 }
 
+// Without its access list a file would give its group all that the list's mask allows. A default list stays
+// behind: the next layer's files would inherit it, which they do on no other driver.
 bool isCopied(const std::string& attribute) {
-  return attribute == "security.capability" || attribute.starts_with("user.") ||
-         (attribute == "trusted.overlay.opaque" && !unshare::IsRootless());
+  return attribute == "security.capability" || attribute == "system.posix_acl_access" ||
+         attribute.starts_with("user.") || (attribute == "trusted.overlay.opaque" && !unshare::IsRootless());
 }
 
 Status doCopyXattrs(const Node& from, const Node& to) {

@@ -22,9 +22,9 @@ Status CopyRegularToFile(int source, int destination, int64_t size, FastPaths& f
 Status CopyRegularToFile(const std::string& source, int destination, int64_t size, FastPaths& fast);
 
 // Makes `destination`, which may exist, a copy of the tree: owners, modes, times, hard links and, if asked,
-// the attributes security.capability, user.* and trusted.overlay.opaque. No link is followed. A rootless
-// process leaves out devices and the last attribute. After a failure, what was copied stays. Uses the pool,
-// so no job of the pool may call it.
+// the attributes security.capability, system.posix_acl_access, user.* and trusted.overlay.opaque. No link is
+// followed. A rootless process leaves out devices and the last attribute. After a failure, what was copied
+// stays. Uses the pool, so no job of the pool may call it.
 Status DirCopy(const std::string& source, const std::string& destination, bool copy_xattrs);
 
 }  // namespace storage::drivers::copy

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "storage/drivers/driver_testing.h"
 #include "storage/isolation_testing.h"
 #include "tests/support/message.h"
@@ -29,6 +30,21 @@ TEST(Vfs, RefusesWhatItCannotDo) {
   EXPECT_EQ(MessageOf(driver->Remove("")), "invalid layer ID \"\"");
   EXPECT_TRUE(IsNotExist(driver->Create("a", "none", {}).error()));
   EXPECT_FALSE(driver->Exists("a"));
+}
+
+TEST(Vfs, AnAccessListStaysUntilALayerListsItsFileWithout) {
+  ISOLATE(Isolation::kRoot);
+  const Scratch scratch;
+  // user::rwx user:5:rwx group::--- mask::rwx other::---
+  const std::string list = Must(FromBase64("AgAAAAEABwD/////AgAHAAUAAAAEAAAA/////xAABwD/////IAAAAP////8="));
+  const std::map<std::string, std::string> with = {{"SCHILY.xattr.system.posix_acl_access", list}};
+  const auto driver = Must(GetDriver("vfs", {.Root = scratch.Path()}));
+  MakeLayer(
+      *driver, "a", "",
+      {{.name = "d/", .records = with}, {.name = "e/", .records = with}, {.name = "f", .records = with}});
+  MakeLayer(*driver, "b", "a", {{"e/"}});
+  EXPECT_EQ(scratch.Run("cd vfs/dir/b; ls -l | awk 'NR > 1 {print $1}' | tr -d ."),
+            "drwxrwx---+\ndrwxr-xr-x\n-rwxrwx---+\n");
 }
 
 TEST(Vfs, ChangesOnlyItsOwnStores) {
