@@ -226,12 +226,8 @@ Status LayerStore::deleteInternal(Layer& layer) {
 
 // What stands beside the record files, also the tar-split file that a killed process was still writing.
 void LayerStore::removeFiles(const std::string& id) const {
-  const std::string tar_split = tspath(id), directory = path::Dir(tar_split);
-  const std::string temporary = ".tmp-" + path::Base(tar_split);
-  unlink(tar_split.c_str());
-  for (const DirectoryEntry& entry : ReadDirectory(directory).value_or(std::vector<DirectoryEntry>())) {
-    if (entry.name.starts_with(temporary)) unlink(path::Join(directory, entry.name).c_str());
-  }
+  unlink(tspath(id).c_str());
+  records::RemoveUnfinishedWrites(tspath(id));
   (void)RemoveAll(datadir(id));
 }
 

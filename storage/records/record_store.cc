@@ -1,5 +1,7 @@
 #include "storage/records/record_store.h"
 
+#include <unistd.h>
+
 #include <deque>
 
 #include "base/limits.h"
@@ -46,6 +48,13 @@ Status WriteStoreFile(const std::string& file, std::string_view content, const A
   }
   TRY(MkdirAll(path::Dir(file), 0700));
   return AtomicWriteFile(file, content, 0600, options, modified);
+}
+
+void RemoveUnfinishedWrites(const std::string& file) {
+  const std::string directory = path::Dir(file), prefix = ".tmp-" + path::Base(file);
+  for (const DirectoryEntry& entry : ReadDirectory(directory).value_or(std::vector<DirectoryEntry>())) {
+    if (entry.name.starts_with(prefix)) unlink(path::Join(directory, entry.name).c_str());
+  }
 }
 
 template <class Record>
@@ -152,6 +161,8 @@ Status RecordStore<Record>::writeFiles(Locations locations) {
   for (size_t file = 0; file < layout_.files.size(); ++file) {
     const Locations location = locationOfFile(file);
     if (!(locations & location)) continue;
+    if (!(tidied_ & location)) RemoveUnfinishedWrites(layout_.files[file]);
+    tidied_ |= location;
     TRY(WriteStoreFile(layout_.files[file], encode(location), {.NoSync = location == kVolatile},
                        &records_.modified[file]));
   }

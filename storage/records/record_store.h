@@ -41,6 +41,9 @@ struct Layout {
 Result<std::string> ReadIfExists(const std::string& file);
 Status WriteStoreFile(const std::string& file, std::string_view content,
                       const AtomicWriteOptions& options = {}, Time* modified = nullptr);
+// Removes what processes left that were killed while they wrote the file. Only under the lock that its
+// writers hold. It lists the whole directory.
+void RemoveUnfinishedWrites(const std::string& file);
 
 template <class Record>
 class RecordStore : public SharedState {
@@ -126,6 +129,7 @@ class RecordStore : public SharedState {
 
   Records records_;
   std::optional<truncindex::TruncIndex> idindex_;
+  Locations tidied_ = 0;  // the files beside which the first save has removed unfinished ones
 };
 
 // The records that have a digest, in the order in which they got it. The empty digest is never listed.

@@ -101,6 +101,14 @@ TYPED_TEST(Records, ADamagedFileFailsEveryStartAndIsKept) {
   EXPECT_EQ(Listing<TypeParam>(*store), "mended[]");
 }
 
+TYPED_TEST(Records, TheNextWriterRemovesASaveThatWasKilled) {
+  const std::string left = this->scratch.Write(fmt::format(".tmp-{}123", TypeParam::kFile), "[");
+  const auto store = TypeParam::Open(this->dir).value();
+  const Guard writing = store->startWriting().value();
+  ASSERT_TRUE(TypeParam::Create(*store, "a"));
+  EXPECT_FALSE(Exists(left));
+}
+
 TYPED_TEST(Records, LookupNamesAndDeletion) {
   const auto store = TypeParam::Open(this->dir).value(), other = TypeParam::Open(this->dir).value();
   {

@@ -135,7 +135,10 @@ Status Driver::fill(const newLayer& layer, const CreateOpts& options) {
   return writeText(in("lower"), TRY(layout_.getLower(layer.parent)), 0666);
 }
 
-Status Driver::Remove(const std::string& id) { return removeDirectory(layout_.ownDir(id).path); }
+Status Driver::Remove(const std::string& id) {
+  staging_.RemoveAbandoned();  // whoever deletes wants room
+  return removeDirectory(layout_.ownDir(id).path);
+}
 
 Status Driver::removeDirectory(const std::string& directory) {
   if (const auto name = readText(path::Join(directory, "link"))) {

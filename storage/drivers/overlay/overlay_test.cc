@@ -548,6 +548,22 @@ TEST(Overlay, PruningSparesWhatOthersAreStagingInThreads) {
   EXPECT_FALSE(*mount::Mounted(disk.Path("s/overlay")));
 }
 
+TEST(Overlay, WhatKilledProcessesStagedGoesWithTheNextStagingOrRemoval) {
+  ISOLATE(Isolation::kRoot);
+  const Disk disk;
+  const auto driver = disk.Open("s");
+  // The store may replace its driver while a pull goes on.
+  const std::string ours = stage(*driver, disk, "true")->Target,
+                    earlier = stage(*disk.Open("s"), disk, "true")->Target;
+  for (const bool by_staging : {true, false}) {
+    disk.Run(R"(cd s/overlay/staging; mkdir -p killed/dir/d committed starting
+                touch {killed,committed}/staging.lock; touch -d yesterday committed)");
+    EXPECT_TRUE(by_staging ? stage(*driver, disk, "true").has_value() : driver->Remove("a").has_value());
+    EXPECT_EQ(disk.Run("ls s/overlay/staging | grep '[a-z]'"), "starting\n");
+    EXPECT_TRUE(Exists(ours) && Exists(earlier));
+  }
+}
+
 TEST(Overlay, LayersAsImages) {
   ISOLATE(Isolation::kRoot);
   const Disk disk;

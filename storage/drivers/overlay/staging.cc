@@ -12,6 +12,7 @@
 #include "base/path.h"
 #include "base/text.h"
 #include "storage/drivers/overlay/files.h"
+#include "storage/system/system.h"
 
 namespace storage::drivers::overlay {
 
@@ -27,6 +28,22 @@ Status removeAndUnlock(const std::string& directory, const std::function<void()>
   return removed || rmdir(directory.c_str()) == 0 ? Status() : removed;
 }
 
+// False when somebody holds it, this process included.
+bool removeUnlessHeld(const std::string& directory) {
+  const auto lock = lockfile::GetLockFile(lockOf(directory));
+  if (!lock || !(*lock)->TryLock()) return false;
+  (void)removeAndUnlock(directory, [&lock] { (*lock)->Unlock(); });  // the next pruning tries again
+  return true;
+}
+
+// Its owner may be about to lock it: "dir" is only made under the lock.
+bool mayBeStarting(const std::string& directory) {
+  constexpr int64_t kSeconds = 3600;
+  if (Lexists(path::Join(directory, "dir"))) return false;
+  const Result<system::StatT> info = system::Lstat(directory);
+  return !info || Time::Now().Unix() - info->mtim.tv_sec < kSeconds;
+}
+
 // The old entry ends up at `aside`.
 Status replaceInTwoSteps(const std::string& target, const std::string& entry, const std::string& aside) {
   TRY(renamePath(entry, aside));
@@ -37,9 +54,17 @@ Status replaceInTwoSteps(const std::string& target, const std::string& entry, co
 
 }  // namespace
 
+Staging::~Staging() {
+  static std::mutex mutex;
+  static auto& kept = *new std::vector<lockfile::Held>;
+  const std::lock_guard lock(mutex);
+  for (auto& [directory, held] : stagingDirsLocks_) kept.push_back(std::move(held));
+}
+
 Result<std::string> Staging::Begin(mode_t mode) {
   // Until a new directory is locked, another process may prune it.
   constexpr int kAttempts = 100;
+  RemoveAbandoned();
   TRY(MkdirAll(root_, 0700));
   for (int attempt = 1;; ++attempt) {
     Result<std::string> target = tryToBegin(mode);
@@ -82,15 +107,16 @@ bool Staging::pruneStagingDirectories() {
   }
   bool in_use = false;
   for (const DirectoryEntry& entry : ReadDirectory(root_).value_or(std::vector<DirectoryEntry>())) {
-    const std::string directory = path::Join(root_, entry.name);
-    const auto lock = lockfile::GetLockFile(lockOf(directory));
-    if (!lock || !(*lock)->TryLock()) {
-      in_use = true;
-      continue;
-    }
-    (void)removeAndUnlock(directory, [&lock] { (*lock)->Unlock(); });  // the next pruning tries again
+    if (!removeUnlessHeld(path::Join(root_, entry.name))) in_use = true;
   }
   return in_use;
+}
+
+void Staging::RemoveAbandoned() {
+  for (const DirectoryEntry& entry : ReadDirectory(root_).value_or(std::vector<DirectoryEntry>())) {
+    const std::string directory = path::Join(root_, entry.name);
+    if (!mayBeStarting(directory)) removeUnlessHeld(directory);
+  }
 }
 
 Status replaceWithStaged(const std::string& target, const std::string& entry) {

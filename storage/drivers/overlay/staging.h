@@ -23,7 +23,10 @@ class Staging {
   // `root` lies on the mount that has the layers, and is made when it is needed.
   explicit Staging(std::string root) : root_(std::move(root)) {}
 
-  // A new, empty "dir", held until one of the next three.
+  // Keeps what it holds for the life of the process: a store may replace its driver while a pull goes on.
+  ~Staging();
+
+  // A new, empty "dir", held until one of the next three. Removes the abandoned ones first.
   Result<std::string> Begin(mode_t mode);
   // Takes over the lock of a "dir"; an empty one if we do not hold it. Any other path is refused with
   // `"/tmp/x" is not a staging directory`.
@@ -32,6 +35,8 @@ class Staging {
   Status Discard(const std::string& target);
   // Lets go of all of ours, removes those that nobody holds, and returns whether others are left.
   bool pruneStagingDirectories();
+  // Removes what processes left that died, and disturbs none that lives.
+  void RemoveAbandoned();
 
  private:
   Result<std::string> tryToBegin(mode_t mode);
