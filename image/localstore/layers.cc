@@ -148,6 +148,7 @@ Status storageImageDestination::applyWholeBlob(const Context& ctx, const newLaye
   storage::LayerOptions options;  // with both digests given, the store hashes nothing
   options.OriginalDigest = identity.blobDigest;
   options.UncompressedDigest = identity.diffID;
+  options.StillWanted = [&ctx] { return ctx.Check(); };
   TRY(unlessInUse(store().PutLayer(layer.id, layer.parent, {}, "", false, options, blob.get())),
       "adding layer with blob {}", identity.String());
   return {};

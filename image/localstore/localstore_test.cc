@@ -1,17 +1,20 @@
-// Images through the destination into a store on vfs, and through the source out again. What needs a driver
-// with a differ, or a registry, is in tests/ferrik/store_test.cc.
+// Images through the destination into a store on vfs, and through the source out again. What needs mounts
+// or a registry is in tests/ferrik/store_test.cc.
 #include "image/localstore/localstore.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <deque>
 #include <latch>
+#include <thread>
 
 #include "base/codec.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
 #include "image/manifest/manifest.h"
+#include "storage/chunked/compressor/compressor.h"
 #include "tests/support/images.h"
 #include "tests/support/store.h"
 
@@ -201,6 +204,24 @@ TEST_F(LocalStore, StagingEndsWithItsContext) {
   EXPECT_TRUE(put.error().Is(ErrCanceled)) << put.error().Message();
 }
 
+// The upper layer waits for its turn. Meanwhile its staged file becomes one that staging would never finish.
+TEST_F(LocalStore, UnpackingEndsWithItsContext) {
+  const TestImage image = MakeImage(manifest::kOciManifestType, {layer("a"), layer("b")});
+  const auto to = open("app");
+  ASSERT_TRUE(offer(*to, image, 1));
+  store.scratch.Run(R"(head -c 40000000 /dev/zero | bzip2 > zeros
+                       { tar -c b | bzip2; cat $(yes zeros | head -n 2000); } > container_images_*/1)");
+  Cancelable pull;
+  const std::jthread watcher([&](std::stop_token stop) {
+    while (!stop.stop_requested() && store.scratch.Run("ls graph/vfs/dir/*/b 2>&- || true").empty()) continue;
+    pull.Cancel();
+  });
+  StringReader base(image.blobs[0].second);
+  const auto put = to->PutBlobWithOptions(pull.Get(), base, {}, {.Cache = cache.get(), .LayerIndex = 0});
+  EXPECT_TRUE(put.error().Is(ErrCanceled)) << put.error().Message();
+  EXPECT_THAT(layerIDs(), ElementsAre(hex(layer("a"))));
+}
+
 // Both have the blob at the same moment, so that in most rounds both find the layer missing.
 TEST_F(LocalStore, TwoPullsMakeOneLayer) {
   const std::string a = layer("a");
@@ -219,6 +240,54 @@ TEST_F(LocalStore, TwoPullsMakeOneLayer) {
     EXPECT_TRUE(second.Join());
     ASSERT_THAT(layerIDs(), ElementsAre(hex(a)));
   }
+}
+
+struct BlobInMemory : BlobChunkAccessor, StringWriter {
+  struct Streams : RangeStreams {
+    Result<Reader*> Next() override { return next < parts.size() ? &parts[next++] : nullptr; }
+    std::deque<StringReader> parts;
+    size_t next = 0;
+  };
+  Result<std::unique_ptr<RangeStreams>> GetBlobAt(const Context&, const BlobInfo&,
+                                                  const std::vector<ImageSourceChunk>& chunks) override {
+    auto streams = std::make_unique<Streams>();
+    for (const ImageSourceChunk& chunk : chunks)
+      streams->parts.emplace_back(text.substr(chunk.Offset, chunk.Length));
+    return streams;
+  }
+};
+
+// The files of the first may be mounted by then. The second reads its configuration between its look for the
+// layer and the creation, and a FIFO holds it there.
+TEST_F(LocalStore, OfTwoPartialPullsTheSecondKeepsTheFirstsFiles) {
+  const ScratchStore overlay(
+      {.GraphDriverName = "overlay",  // with these options it mounts nothing
+       .GraphDriverOptions = {"overlay.mount_program=/bin/false", "overlay.skip_mount_home=true"}});
+  BlobInMemory blob;
+  std::map<std::string, std::string> annotations;
+  const auto compressor = storage::chunked::compressor::ZstdCompressor(blob, annotations).Take();
+  ASSERT_TRUE(compressor->Write(layer("a")) && compressor->Close());
+  TestImage image = withLayer(MakeImage(manifest::kOciManifestType, {layer("a")}), 0, blob.text);
+  image.blobs[0].first.Annotations = annotations;
+  TopLevel top(image.manifest);
+  const auto stage = [&](const std::string& directory) {
+    const auto reference = Transport().ParseStoreReference(overlay.Shared(), "app").value();
+    auto to = reference->NewImageDestination({}, {.BigFilesTemporaryDir = directory}).value();
+    to->PutBlobPartial({}, blob, image.blobs[0].first, {.Cache = cache.get()}).value();
+    EXPECT_TRUE(offer(*to, image, 1) && to->PutManifest({}, image.manifest, {}));
+    return to;
+  };
+  const auto first = stage(store.scratch.Path()), second = stage(overlay.scratch.Path());
+  overlay.scratch.Run("mv container_images_*/1 config; mkfifo fifo; ln fifo $(echo container_images_*)/1");
+
+  Task late([&] { return second->Commit({}, top); });
+  Fd fifo = Open(overlay.scratch.Path("fifo"), O_WRONLY).value();
+  EXPECT_TRUE(first->Commit({}, top));
+  const std::string inode =
+      overlay.scratch.Run("mv config container_images_*/1; stat -c %i graph/overlay/*/diff/a");
+  EXPECT_TRUE(WriteAll(fifo.Get(), image.blobs[1].second) && fifo.Close());
+  EXPECT_TRUE(late.Join());
+  EXPECT_EQ(overlay.scratch.Run("stat -c %i graph/overlay/*/diff/a"), inode);
 }
 
 TEST_F(LocalStore, CommitsNoImageOnLayersThatWereDeletedMeanwhile) {

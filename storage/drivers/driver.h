@@ -114,6 +114,8 @@ class DiffDriver {
   // Extracts a layer's tar stream, and returns the size of what it held.
   virtual Result<int64_t> ApplyDiff(const std::string& id, const std::string& parent,
                                     const ApplyDiffOpts& options) = 0;
+  // Whether ApplyDiff works in a tree with the parent's content, and so follows the links of lower layers.
+  virtual bool AppliesOverParent() const { return true; }
   virtual Result<std::vector<archive::Change>> Changes(const DiffSides& sides) = 0;
   // The changes as a plain tar stream with whiteouts. It holds the layer until its end, where Read reports a
   // failure to release it, or until it is destroyed. The driver must outlive it.

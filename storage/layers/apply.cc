@@ -5,10 +5,13 @@
 //   stream -> Meter -> decompression -> Meter -> tar-split, owners -> the driver
 //
 // The stages run beside each other, so that the driver sets the pace.
+#include <algorithm>
 #include <set>
 
 #include "base/path.h"
 #include "storage/archive/compression.h"
+#include "storage/archive/overlaps.h"
+#include "storage/drivers/naive.h"
 #include "storage/layers/layers.h"
 #include "storage/tarsplit/tarsplit.h"
 
@@ -57,6 +60,12 @@ tarsplit::ContentIn whereContentStays(const tar::Header& member) {
   return whiteout ? tarsplit::ContentIn::kRecord : tarsplit::ContentIn::kFile;
 }
 
+std::unique_ptr<Reader> whileWanted(std::unique_ptr<Reader> stream, const LayerOptions& options) {
+  if (!options.StillWanted) return stream;
+  return std::make_unique<TeeReader>(std::move(stream),
+                                     [&options](std::string_view) { return options.StillWanted(); });
+}
+
 drivers::ApplyDiffWithDifferOpts withDefaults(drivers::ApplyDiffWithDifferOpts options, const Layer& layer) {
   if (options.Mappings.Empty() && options.MountLabel.empty()) {
     options.Mappings = MappingsOf(layer);
@@ -102,13 +111,15 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
              plain_known = isSha256(options.UncompressedDigest);
   Meter original(!original_known), plain(!plain_known && compression != archive::Compression::kNone);
   const auto arriving = SeeBeside(Prepend(std::move(head), Borrow(diff)), original.See());
-  auto decompressed = ReadAhead(TRY(archive::DecompressStream(*arriving)), plain.See());
+  auto decompressed = ReadAhead(whileWanted(TRY(archive::DecompressStream(*arriving)), options), plain.See());
 
   const auto tar_split = TRY(newTarSplit(layer.ID));
   const auto tar_split_gzip = TRY(codec::GzipWriter(*tar_split, 1));
   OwnerSets owners;
-  const auto see = [&owners](const tar::Header& member) {
+  archive::Overlaps overlaps;
+  const auto see = [&](const tar::Header& member) {
     owners.See(member);
+    overlaps.See(member.Name, member.Typeflag == tar::kDirectory);
     return whereContentStays(member);
   };
   const auto recorded = tarsplit::Record(std::move(decompressed), *tar_split_gzip, see);
@@ -124,6 +135,9 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   TRY(Drain(*arriving));
   TRY(tar_split_gzip->Close());
   TRY(tar_split->Commit());
+  if (overlaps.Possible() || mayHaveMetLinks(layer, options, overlaps.Implied())) {
+    TRY(checkComesBack(layer, options));
+  }
 
   const digest::Digest original_digest = original.DigestOr(options.OriginalDigest);
   setDigests(layer, original_digest,
@@ -135,6 +149,31 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   layer.GIDs.assign(owners.gids.begin(), owners.gids.end());
   TRY(saveIfComplete(layer));
   return size;
+}
+
+// Whether one of the directories may have been a link in the tree that the stream was unpacked into.
+bool LayerStore::mayHaveMetLinks(const Layer& layer, const LayerOptions& options,
+                                 const std::vector<std::string>& directories) {
+  if (directories.empty()) return false;
+  if (!IsIncomplete(layer) || !options.TemplateLayer.empty()) return true;  // it had content of its own
+  if (layer.Parent.empty() || !driver_->AppliesOverParent()) return false;
+
+  const auto parent =
+      drivers::MountedLayer::Get(*driver_, layer.Parent, {.MountLabel = layer.MountLabel, .Options = {"ro"}});
+  const Result<Fd> root = parent ? Open(parent->Path(), O_PATH | O_DIRECTORY) : parent.error();
+  return !root || std::ranges::any_of(directories, [&root](const std::string& name) {
+    const Result<Fd> found = OpenInRoot(root->Get(), name, O_PATH | O_DIRECTORY | O_NOFOLLOW);
+    return !found && !IsNotExist(found.error());
+  });
+}
+
+// Reads all of the layer's files once more: the content of one that was overwritten is nowhere.
+Status LayerStore::checkComesBack(const Layer& layer, const LayerOptions& options) {
+  auto stream = plainDiff({.ID = layer.ID});
+  const Result<int64_t> read = stream ? Drain(*whileWanted(std::move(*stream), options)) : stream.error();
+  if (read) return {};
+  (void)RemoveAll(tspath(layer.ID));
+  return Errorf("reading back a layer that may overwrite its own files: {}", Wrap(read.error()));
 }
 
 // ---- From a differ ----

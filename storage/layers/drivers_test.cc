@@ -98,6 +98,43 @@ TEST(LayersOnDrivers, AStreamComesBackByteForByte) {
   }
 }
 
+TEST(LayersOnDrivers, ALayerThatCouldNotComeBackIsRefused) {
+  ISOLATE(Isolation::kRoot);
+  const struct {
+    const char* what;
+    std::vector<archive::Member> members;
+    const char* refused_on;
+  } cases[] = {
+      {"two spellings", {{"f", "1"}, {"/f", "2"}}, "vfs overlay"},
+      {"with one content", {{"f", "1"}, {"/f", "1"}}, ""},
+      {"a file over its directory", {{"d/"}, {"d/f", "1"}, {"/d"}}, "vfs overlay"},
+      {"over one that is not listed", {{"d/f", "1"}, {"d"}}, "vfs overlay"},
+      {"content for the root", {{".", "1"}}, "vfs overlay"},
+      {"through a link", {{"d/"}, {"l -> d"}, {"d/f", "1"}, {"l/g", "2"}}, ""},
+      {"onto its own file", {{"d/"}, {"l -> d"}, {"d/f", "1"}, {"l/f", "2"}}, "vfs overlay"},
+      {"through a lower link", {{"usr/"}, {"usr/f", "1"}, {"lib/g", "2"}}, ""},
+      {"onto its own file", {{"usr/"}, {"usr/f", "1"}, {"lib/f", "2"}}, "vfs"},
+      {"that is then replaced", {{"lib/f", "1"}, {"lib/"}}, "vfs"},
+      {"or deleted", {{"lib/f", "1"}, {".wh.lib"}}, "vfs"},
+  };
+  const Disk disk;
+  for (const auto& [driver, store] :
+       {std::pair("vfs", OpenOnVfs(disk.Path("v"))), {"overlay", OpenOnOverlay(disk.Path("o"))}}) {
+    const records::Guard writing = Must(store->startWriting());
+    const Layer base = Must(Put(*store, {}, Archive({{"usr/"}, {"lib -> usr"}})));
+    for (const auto& [what, members, refused_on] : cases) {
+      SCOPED_TRACE(fmt::format("{}: {}", driver, what));
+      const Result<Layer> layer = Put(*store, {.Parent = &base}, Archive(members));
+      EXPECT_EQ(!layer, std::string_view(refused_on).find(driver) != std::string_view::npos);
+      if (layer) {
+        EXPECT_TRUE(DiffOf(*store, layer->ID).value_or("") == Archive(members));
+        Must(store->Delete(layer->ID));
+      }
+      EXPECT_EQ(store->Layers().size(), 1u);
+    }
+  }
+}
+
 TEST(LayersOnDrivers, MountsAreSharedAndEndWithTheLayer) {
   ISOLATE(Isolation::kRoot);
   const Disk disk;

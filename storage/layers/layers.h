@@ -87,7 +87,8 @@ class LayerStore final : public records::RecordStore<Layer> {
 
   // ---- Changes: under startWriting ----
 
-  // Makes a whole layer or none. With ErrIDInUse comes the layer that has the ID: see ValueOf.
+  // Makes a whole layer or none, and none of a stream that Diff could not give back. With ErrIDInUse comes
+  // the layer that has the ID: see ValueOf.
   Result<Created> create(const CreateRequest& request);
   // The same for a layer that an additional layer store serves. `parent` may be null.
   Result<Layer> PutAdditionalLayer(const std::string& id, const Layer* parent, const records::NameList& names,
@@ -148,6 +149,9 @@ class LayerStore final : public records::RecordStore<Layer> {
   // apply.cc
   Result<int64_t> applyDiffWithOptions(Layer& layer, const LayerOptions& options, Reader& diff,
                                        const idtools::IDMappings& shift = {});
+  bool mayHaveMetLinks(const Layer& layer, const LayerOptions& options,
+                       const std::vector<std::string>& directories);
+  Status checkComesBack(const Layer& layer, const LayerOptions& options);
   Result<std::unique_ptr<AtomicFileWriter>> newTarSplit(const std::string& id) const;
   void setDigests(Layer& layer, const digest::Digest& compressed, const digest::Digest& uncompressed,
                   const digest::Digest& toc);

@@ -114,6 +114,17 @@ TEST_F(LayerStoreTest, ABadStreamLeavesNoLayer) {
   }
 }
 
+TEST_F(LayerStoreTest, OnlyADoubtfulLayerIsReadBack) {
+  const Layer base = Put(*store, {}, Archive({{"usr/"}, {"lib -> usr"}})).value();
+  const std::pair<std::string, bool> cases[] = {{Tar(), false},
+                                                {Archive({{"usr/new/f", "x"}, {"./"}, {"usr/"}}), false},
+                                                {Archive({{"lib/f", "x"}}), true}};
+  for (const auto& [tar, doubtful] : cases) {
+    const Layer layer = Put(*store, {.Parent = &base}, tar).value();
+    EXPECT_EQ(std::ranges::count(driver->calls, "Get " + layer.ID), doubtful ? 1 : 0);
+  }
+}
+
 TEST_F(LayerStoreTest, DiffChoosesItsSourceAndReleasesIt) {
   const Layer base = store->create({.ID = "base"})->layer;
   ASSERT_TRUE(store->create({.ID = "other"}));

@@ -58,6 +58,9 @@ struct LayerOptions : IDMappingOptions {
   bool Volatile = false;
   std::vector<LayerBigDataOption> BigData;
   FlagMap Flags;
+  // If set, any thread asks it between the pieces of the decompressed stream, and its error ends the
+  // unpacking. The stream itself cannot do that in time: its last kilobytes may stand for gigabytes.
+  std::function<Status()> StillWanted;
 };
 
 struct DiffOptions {

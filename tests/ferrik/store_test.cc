@@ -224,6 +224,21 @@ TEST_P(ChunkedStore, LayersOnOtherParentsAreNotFetchedAgain) {
             "1\n4\n");
 }
 
+TEST_P(ChunkedStore, LayersThatAnotherProgramServesComeOutAgain) {
+  pushWithHostileTwin(".");
+  EXPECT_EQ(run(R"sh(
+    jq -r '.layers[] | [.digest[7:], .size, (.annotations | to_entries[] | select(.key | endswith("manifest-checksum")).value)] | @tsv' \
+        chunked/manifest.json | while read blob size toc; do
+      mkdir -p served/$toc/diff; cp chunked/$blob served/$toc/blob; zstd -dc chunked/$blob | tar -xpC served/$toc/diff
+      jq -n "{compression: 4, \"compressed-size\": $size, \"toc-digest\": \"$toc\"}" > served/$toc/info
+    done
+    printf "[storage.options]\nadditionallayerstores=['$PWD/served']\n" >> storage.conf
+    requests chunked
+    ferrik copy -q vantor-storage:chunked dir:out
+    for l in one two; do zcat $l.tgz | cmp - out/$(diff_id $l); done)sh"),
+            "1\n");
+}
+
 TEST_P(ChunkedStore, ConvertedLayersKeepTheirDiffIDs) {
   EXPECT_EQ(run(R"(printf "[storage.options.pull_options]\nconvert_images='true'\n" >> storage.conf)" +
                 std::string(kThereAndBack) + R"(

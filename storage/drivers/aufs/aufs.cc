@@ -203,6 +203,8 @@ class AufsDriver : public NaiveDiffDriver, public DiffGetterDriver {
     return TRY(directory::Usage(diffPath(id))).Size;
   }
 
+  bool AppliesOverParent() const override { return false; }
+
   Result<std::unique_ptr<FileGetCloser>> DiffGetter(const std::string& id) override {
     return NewDirectoryFileGetter(diffPath(id));
   }

@@ -61,6 +61,7 @@ class Driver final : public NaiveDiffDriver,
   // The size is that of the layer's files afterwards.
   Result<int64_t> ApplyDiff(const std::string& id, const std::string& parent,
                             const ApplyDiffOpts& options) override;
+  bool AppliesOverParent() const override { return false; }
   Result<std::vector<archive::Change>> Changes(const DiffSides& sides) override;
   Result<std::unique_ptr<Reader>> Diff(const DiffSides& sides) override;
   Result<int64_t> DiffSize(const DiffSides& sides) override;
