@@ -9,6 +9,7 @@
 #include "base/path.h"
 #include "base/text.h"
 #include "storage/archive/archive.h"
+#include "storage/archive/overlaps.h"
 
 namespace storage::check {
 
@@ -60,7 +61,10 @@ Result<checkFileInfo> inspect(int directory, const std::string& name, const std:
 
 }  // namespace
 
-Entry::Entry(const tar::Header& header) : name(fromTop(header.Name)), info(infoOf(header)) {
+Entry::Entry(const tar::Header& header)
+    : name(fromTop(header.Name)),
+      info(infoOf(header)),
+      like_whiteout(header.Typeflag == tar::kCharDevice && header.Devmajor == 0 && header.Devminor == 0) {
   if (header.Typeflag == tar::kHardLink) linkname = fromTop(header.Linkname);
 }
 
@@ -77,8 +81,7 @@ Tree::checkDirectory& Tree::enter(std::string_view path) {
   checkDirectory* current = &directories_.front();
   while (!path.empty()) {
     const CutResult step = Cut(path, "/");
-    const auto file = current->file.find(step.before);
-    if (file != current->file.end() && file->second.typeflag == tar::kSymlink) certain_ = false;
+    if (current->file.contains(step.before)) certain_ = false;
     current = &subdirectory(*current, step.before);
     if (current->described_in != layer_) current->described_in = 0;
     path = step.after;
@@ -86,11 +89,14 @@ Tree::checkDirectory& Tree::enter(std::string_view path) {
   return *current;
 }
 
-const checkFileInfo* Tree::findFile(std::string_view path) const {
+const checkFileInfo* Tree::findFile(std::string_view path) {
   const checkDirectory* current = &directories_.front();
   while (!path.empty()) {
     const CutResult step = Cut(path, "/");
-    if (const auto file = current->file.find(step.before); file != current->file.end()) return &file->second;
+    if (const auto file = current->file.find(step.before); file != current->file.end()) {
+      if (step.found) certain_ = false;
+      return &file->second;
+    }
     const auto below = current->directory.find(step.before);
     if (below == current->directory.end()) break;
     current = below->second;
@@ -99,11 +105,26 @@ const checkFileInfo* Tree::findFile(std::string_view path) const {
   return nullptr;
 }
 
+// A hard link looks just like its target, though unpacking applies its own header to both.
+checkFileInfo Tree::fileOf(const Entry& entry) {
+  checkFileInfo own = entry.info;
+  own.inode = ++inodes_;
+  const checkFileInfo* target = findFile(entry.linkname);
+  if (!target) return own;
+  if ((own.mode ^ target->mode) & kComparedBits || own.uid != target->uid || own.gid != target->gid ||
+      own.mtime != target->mtime) {
+    disputed_.insert(target->inode);
+  }
+  return *target;
+}
+
 void Tree::header(const Entry& entry) {
   if (entry.name.empty() || entry.info.typeflag == tar::kGlobalHeader) return;
   const auto [path, base] = splitLast(entry.name);
   checkDirectory& parent = enter(path);
+  if (entry.like_whiteout) certain_ = false;
   if (base == kOpaque) {
+    if (path.empty() && layer_ > 1) certain_ = false;
     parent.directory.clear();
     parent.file.clear();
   } else if (base.starts_with(kWhiteout)) {
@@ -115,16 +136,21 @@ void Tree::header(const Entry& entry) {
     directory.info = entry.info;
     directory.described_in = layer_;
   } else {
-    const checkFileInfo* target = findFile(entry.linkname);  // a hard link looks just like it
+    const checkFileInfo info = fileOf(entry);
     parent.directory.erase(std::string(base));
-    parent.file.insert_or_assign(std::string(base), target ? *target : entry.info);
+    parent.file.insert_or_assign(std::string(base), info);
   }
 }
 
 void Tree::headers(const std::vector<Entry>& layer) {
   ++layer_;
   std::vector<const Entry*> sorted;
-  for (const Entry& entry : layer) sorted.push_back(&entry);
+  archive::Overlaps overlaps;
+  for (const Entry& entry : layer) {
+    sorted.push_back(&entry);
+    overlaps.See(entry.name, entry.info.typeflag == tar::kDirectory);
+  }
+  if (overlaps.Possible()) certain_ = false;
   std::ranges::stable_sort(sorted, {}, order);
   for (const Entry* entry : sorted) header(*entry);
 }
@@ -166,8 +192,8 @@ Result<Tree> Tree::FromDirectory(const std::string& directory) {
 
 class Tree::Comparison {
  public:
-  Comparison(const idtools::IDMappings& mappings, const Ignore& ignore)
-      : mappings_(mappings), ignore_(ignore) {}
+  Comparison(const idtools::IDMappings& mappings, const Ignore& ignore, const std::set<size_t>& disputed)
+      : mappings_(mappings), ignore_(ignore), disputed_(disputed) {}
 
   std::vector<std::string> Run(const checkDirectory& expected, const checkDirectory& actual) && {
     waiting_.push_back({"/", &expected, &actual});
@@ -234,21 +260,23 @@ class Tree::Comparison {
       if (before != after) parts.push_back(fmt::format(format, before, after));
     };
     compare("filetype:{}￫{}", static_cast<uint8_t>(expected.typeflag), actual.typeflag);
-    if (!ignore_.ownership) {
+    const bool agreed = !disputed_.contains(expected.inode);
+    if (agreed && !ignore_.ownership) {
       compare("uid:{}￫{}", expected.uid, owner->UID);
       compare("gid:{}￫{}", expected.gid, owner->GID);
     }
     compare("size:{}￫{}", expected.size, actual.size);
-    if (!ignore_.permissions && expected.typeflag != tar::kSymlink &&
+    if (agreed && !ignore_.permissions && expected.typeflag != tar::kSymlink &&
         (expected.mode ^ actual.mode) & kComparedBits) {
       compare("mode:{:04o}￫{:04o}", expected.mode, actual.mode);
     }
-    if (!ignore_.timestamps) compare("mtime:0x{:x}￫0x{:x}", expected.mtime, actual.mtime);
+    if (agreed && !ignore_.timestamps) compare("mtime:0x{:x}￫0x{:x}", expected.mtime, actual.mtime);
     return Join(parts, ",");
   }
 
   const idtools::IDMappings& mappings_;
   const Ignore& ignore_;
+  const std::set<size_t>& disputed_;
   const checkDirectory empty_{};
   std::vector<Pair> waiting_;
   std::vector<std::string> lines_;
@@ -256,7 +284,7 @@ class Tree::Comparison {
 
 std::vector<std::string> Tree::Compare(const Tree& actual, const idtools::IDMappings& mappings,
                                        const Ignore& ignore) const {
-  return Comparison(mappings, ignore).Run(directories_.front(), actual.directories_.front());
+  return Comparison(mappings, ignore, disputed_).Run(directories_.front(), actual.directories_.front());
 }
 
 }  // namespace storage::check

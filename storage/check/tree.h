@@ -3,13 +3,14 @@
 // directory. Nothing here knows a store; a tree belongs to one thread.
 //
 // A difference gets the layer deleted, so nothing is expected that the streams do not say: neither the
-// attributes of a directory that a layer writes into without a header for it, nor the mode of a symbolic
-// link.
+// attributes of a directory that a layer writes into without a header for it, nor those of a file whose hard
+// links have other headers than itself, nor the mode of a symbolic link.
 #pragma once
 
 #include <cstdint>
 #include <deque>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,6 +27,7 @@ struct checkFileInfo {
   int64_t uid = 0, gid = 0;
   int64_t size = 0;   // of a regular file
   int64_t mtime = 0;  // whole seconds
+  size_t inode = 0;   // in an expected tree: the same for all names of a file
 };
 
 // What a tree needs of a tar header.
@@ -34,6 +36,7 @@ struct Entry {
 
   std::string name, linkname;  // cleaned, without a leading "/"; empty for the top
   checkFileInfo info;
+  bool like_whiteout;  // the device 0:0
 };
 
 struct Ignore {
@@ -49,7 +52,9 @@ class Tree {
   // Applies the entries of one layer, with their whiteouts, on top of those before.
   void headers(const std::vector<Entry>& layer);
 
-  // False once a layer has written through a symbolic link: where that ends up depends on the driver.
+  // False once the outcome depends on the driver or on the order of a layer's entries: a name leads through a
+  // link or a file, two entries have one place, or an overlay reads one in its own way (it ignores an opaque
+  // marker in the top, and takes the device 0:0 for a whiteout).
   bool IsCertain() const { return certain_; }
 
   // The differences of `actual` from this tree, sorted by path: "-/gone", "+/new/", "/f(size:5￫7)". The
@@ -72,11 +77,14 @@ class Tree {
   void header(const Entry& entry);
   checkDirectory& subdirectory(checkDirectory& parent, std::string_view name);
   checkDirectory& enter(std::string_view path);
-  const checkFileInfo* findFile(std::string_view path) const;
+  checkFileInfo fileOf(const Entry& entry);
+  const checkFileInfo* findFile(std::string_view path);
 
   // The top comes first. A flat list owns them all, since trees are as deep as an image likes.
   std::deque<checkDirectory> directories_ = std::deque<checkDirectory>(1);
   int layer_ = 0;
+  size_t inodes_ = 0;
+  std::set<size_t> disputed_;  // inodes whose headers disagree
   bool certain_ = true;
 };
 

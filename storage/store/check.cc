@@ -201,7 +201,7 @@ class Inspection {
       expected.headers(entries_.at(*id));
     }
     if (!expected.IsCertain()) {
-      LogDebug("not comparing the contents of {}: files were written through a symbolic link", name);
+      LogDebug("not comparing the contents of {}: its headers do not tell them", name);
       return {};
     }
     const Result<check::Tree> actual = check::Tree::FromDirectory(mount_point);

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "storage/drivers/driver_testing.h"
 #include "storage/isolation_testing.h"
+#include "storage/lockfile/lockfile.h"
 #include "tests/support/message.h"
 #include "tests/support/store.h"
 
@@ -121,6 +122,25 @@ TEST(StoreOnOverlay, RepairRemovesChildrenFirstAndSparesWhatHasComeIntoUse) {
   EXPECT_EQ(store.Export("late"), Archive({{"f", "content"}}));
 }
 
+// A layer that was made meanwhile would look like a stray one. The image's item holds Check up.
+TEST(StoreOnOverlay, NobodyMakesALayerBetweenThePassesOfCheck) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore store({.GraphDriverName = "overlay"});
+  fill(store);
+  store.scratch.Run("cd graph/overlay-images/one; rm item; mkfifo item");
+  const Task check([&]() -> Status {
+    TRY(store->Check());
+    return {};
+  });
+  const Fd item = Must(Open(store.scratch.Path("graph/overlay-images/one/item"), O_WRONLY));
+  for (const char* name : {"/storage.lock", "/overlay-layers/layers.lock"}) {
+    const auto lock = Must(lockfile::GetLockFile(store->GraphRoot() + name));
+    if (!lock->TryLock()) continue;
+    ADD_FAILURE() << name << " is free";
+    lock->Unlock();
+  }
+}
+
 TEST(StoreOnOverlay, TheLifeOfAContainer) {
   ISOLATE(Isolation::kRoot);
   const ScratchStore store({.GraphDriverName = "overlay"});
@@ -216,6 +236,12 @@ TEST(StoreOnOverlay, CheckFindsNothingInOddButSoundLayers) {
       {"a hard link to a hard link", {{"z/a", "x"}, {"z/b => z/a"}, {"c => z/b"}}, {{"g"}}},
       {"whiteouts of nothing", {{"d/"}, {"d/.wh.x"}}, {{"e/.wh.none"}}},
       {"a whiteout behind its replacement", {{"d/"}, {"d/f"}}, {{"d/"}, {"d/g"}, {".wh.d"}}},
+      {"a hard link with a header of its own", {{"a", "x"}, {"b => a"}, {"c => a", "", 0600, 7}}, {{"g"}}},
+      {"a hard link through a link", {{"usr/"}, {"usr/f"}, {"lib -> usr"}, {"h => lib/f"}}, {{"g"}}},
+      {"a file in place of its own directory", {{"d/e/"}, {"d", "x"}}, {{"g"}}},
+      {"a whiteout below a file", {{"f"}}, {{"f/.wh.g"}}},
+      {"an opaque marker in the root", {{"f"}}, {{".wh..wh..opq"}, {"g"}}},
+      {"a device that looks like a whiteout", {{"f"}}, {{"f", "", 0600, 0, tar::kCharDevice}}},
   };
   for (const char* driver : {"vfs", "overlay"}) {
     for (const Case& c : cases) {
