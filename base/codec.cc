@@ -645,10 +645,10 @@ struct ZstdWriter::Impl {
 
   Status SubmitPiece(bool last) {
     TRY(SubmitFrames());
+    malloc_trim(0);  // the tables of a large frame come on top of all bounds: give back what is free
     if (large_frame) {
       pieces.WaitForLast();
     } else {
-      malloc_trim(0);  // these tables come on top of all bounds: first give back what is free
       large_frame = std::make_shared<ZstdContext>(Level(preset));
     }
     auto job = [context = large_frame, data = std::exchange(batch, {}), last]() mutable {
@@ -685,9 +685,10 @@ Status ZstdWriter::Write(std::string_view data) {
       }
     }
     const std::string_view part = data.substr(0, Impl::kLargeFrame - (i.batch.size() - i.frame_begin));
-    // In one step: the heap would keep every size on the way.
-    if (i.batch.size() + part.size() > std::max(i.batch.capacity(), 2 * Impl::kBatch)) {
-      i.batch.reserve(Impl::kBatch + Impl::kLargeFrame);
+    // In two steps at most: the heap would keep every size on the way.
+    const size_t needed = i.batch.size() + part.size();
+    if (needed > std::max(i.batch.capacity(), 2 * Impl::kBatch)) {
+      i.batch.reserve(needed <= 4 * Impl::kBatch ? 4 * Impl::kBatch : Impl::kBatch + Impl::kLargeFrame);
     }
     i.batch += part;
     data.remove_prefix(part.size());
