@@ -174,11 +174,13 @@ Result<UploadedBlob> storageImageDestination::PutBlobPartial(const Context& ctx,
   zstdFetcher fetcher(accessor, info);
   const auto differ = TRY(
       storage::chunked::differ::GetDiffer(ctx, store(), info.Digest, info.Size, info.Annotations, fetcher));
-  const auto output = TRY(store().ApplyDiffWithDiffer("", {}, *differ));
+  auto output = TRY(store().ApplyDiffWithDiffer("", {}, *differ));
   if (const Status recorded = recordPartialPut(info, options, output); !recorded) {
     std::ignore = store().CleanupStagedLayer(output);
     return recorded.error();
   }
+  const std::lock_guard lock(lock_);
+  diff_outputs_[options.LayerIndex] = std::move(output);  // with tables of many megabytes
   return UploadedBlob{info.Digest, info.Size};
 }
 
@@ -206,7 +208,6 @@ Status storageImageDestination::recordPartialPut(const BlobInfo& info, const Put
       index_to_diff_id_[index] = known;
     index_to_toc_digest_[index] = toc;
   }
-  diff_outputs_[index] = output;
   return {};
 }
 
