@@ -121,6 +121,66 @@ Result<std::unique_ptr<Reader>> request(const Context& ctx, RangeReader& source,
   }
 }
 
+// Memory for the bytes in flight, in blocks that are used again and again: with new pages for each batch, the
+// reading thread could not keep the pool busy. Any thread may call.
+class Blocks {
+ public:
+  static constexpr size_t kSize = 64 << 10;
+  using Block = std::unique_ptr<char[]>;
+
+  // Waits while all are in use.
+  Result<Block> Take(const Context& ctx) {
+    TRY(left_.Acquire(ctx));
+    const std::lock_guard lock(mutex_);
+    if (idle_.empty()) return std::make_unique_for_overwrite<char[]>(kSize);
+    Block block = std::move(idle_.back());
+    idle_.pop_back();
+    return block;
+  }
+  void Return(Block block) {
+    const std::lock_guard lock(mutex_);
+    idle_.push_back(std::move(block));
+    left_.Release();
+  }
+
+ private:
+  Semaphore left_{kBytesInFlight / kSize};
+  std::mutex mutex_;
+  std::vector<Block> idle_;
+};
+
+// The remote bytes of one batch.
+class HeldBytes : public Reader {
+ public:
+  explicit HeldBytes(Blocks& from) : from_(from) {}
+  ~HeldBytes() override {
+    for (Blocks::Block& block : blocks_) from_.Return(std::move(block));
+  }
+
+  Status Fill(const Context& ctx, Reader& remote, size_t size) {
+    while (size_ < size) {
+      blocks_.push_back(TRY(from_.Take(ctx)));
+      const size_t n = std::min(size - size_, Blocks::kSize);
+      TRY(ReadFull(remote, {blocks_.back().get(), n}));
+      size_ += n;
+    }
+    return {};
+  }
+
+  Result<size_t> Read(std::span<char> buffer) override {
+    const size_t start = position_ % Blocks::kSize;
+    const size_t n = std::min({buffer.size(), size_ - position_, Blocks::kSize - start});
+    if (n > 0) std::copy_n(blocks_[position_ / Blocks::kSize].get() + start, n, buffer.data());
+    position_ += n;
+    return n;
+  }
+
+ private:
+  Blocks& from_;
+  std::vector<Blocks::Block> blocks_;
+  size_t size_ = 0, position_ = 0;
+};
+
 // ---- Writing ----
 
 // Writes files one after the other, and takes the bytes of their remote parts from one stream.
@@ -230,7 +290,7 @@ std::pair<std::span<const missingFile>, int64_t> nextBatch(std::span<const missi
   return {files.first(static_cast<size_t>(batch.files)), encoded};
 }
 
-Status storeMissingFiles(const Blob& blob, std::vector<missingFile>& files, Tree& tree, Semaphore& memory,
+Status storeMissingFiles(const Blob& blob, std::vector<missingFile>& files, Tree& tree, Blocks& memory,
                          Jobs& jobs) {
   const Context& ctx = jobs.Ctx();
   const std::unique_ptr<Reader> remote = TRY(request(ctx, blob.source, files));
@@ -244,14 +304,10 @@ Status storeMissingFiles(const Blob& blob, std::vector<missingFile>& files, Tree
       continue;
     }
     TRY(ctx.Check());
-    TRY(memory.Acquire(ctx, size));
-    std::string bytes(static_cast<size_t>(size), '\0');
-    TRY(ReadFull(*remote, bytes));
-    jobs.Submit([&ctx, &blob, &tree, &memory, batch, size, bytes = std::move(bytes)]() mutable {
-      StringReader held(std::move(bytes));
-      const Status written = writeFiles(ctx, blob, tree, batch, held);
-      memory.Release(size);
-      return written;
+    auto held = std::make_unique<HeldBytes>(memory);
+    TRY(held->Fill(ctx, *remote, static_cast<size_t>(size)));
+    jobs.Submit([&ctx, &blob, &tree, batch, held = std::move(held)] {
+      return writeFiles(ctx, blob, tree, batch, *held);
     });
   }
   return {};
@@ -273,7 +329,7 @@ std::vector<ByteRange> mergeMissingChunks(std::vector<missingFile>& files, size_
 
 Status retrieveMissingFiles(const Context& ctx, const Blob& blob, std::vector<missingFile> files,
                             Tree& tree) {
-  Semaphore memory(kBytesInFlight);
+  Blocks memory;
   Jobs jobs(ctx);
   jobs.Note(storeMissingFiles(blob, files, tree, memory, jobs));
   return jobs.Wait();
