@@ -20,6 +20,7 @@
 #include "base/poll.h"
 #include "base/task.h"
 #include "cmd/ferrik/app.h"
+#include "cmd/ferrik/interruption.h"
 #include "image/alltransports/alltransports.h"
 #include "image/blobinfocache/cache.h"
 #include "image/manifest/config.h"
@@ -172,7 +173,7 @@ class proxyHandler {
   std::unique_ptr<BlobInfoCache> cache_;
   uint64_t imageSerial_ = 0;
   std::map<uint64_t, openImage> images_;
-  Cancelable run_;
+  Cancelable run_{InterruptibleContext()};
   std::map<uint32_t, activePipe> activePipes_;
 };
 
@@ -452,7 +453,10 @@ Status proxyOptions::run(const commandline::Arguments& arguments) const {
 
   proxyHandler handler(global, imageOpts);
   std::string buffer(kMaxRequest, '\0');
+  const Poller poller(InterruptibleContext());  // unpacked archives do not outlast a signal
   while (true) {
+    pollfd next{sockFd, POLLIN, 0};
+    TRY(poller.Wait({&next, 1}));
     const ssize_t n = recv(sockFd, buffer.data(), buffer.size(), 0);
     if (n < 0 && errno == EINTR) continue;
     if (n < 0) return Errorf("reading socket: {}", MakeSystemError(errno, "recv"));

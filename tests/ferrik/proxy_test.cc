@@ -86,6 +86,7 @@ class Proxy {
     EXPECT_TRUE(reader.Join());
     return data;
   }
+  Status Signal(int signal) { return process_->Signal(signal); }
   void Leave() { socket_ = Fd(); }
   Status Wait() { return process_->Wait(Context().WithTimeout(std::chrono::seconds(20))); }
 
@@ -195,6 +196,20 @@ TEST(Proxy, ServesWhatThePolicyApproved) {
   Proxy strict(ferrik, {"--policy=strict.json"});
   strict.Call("Initialize");
   EXPECT_THAT(strict.Call("OpenImage", "\"dir:image\"").error, HasSubstr("is rejected by policy."));
+}
+
+TEST(Proxy, CleansUpWhenStopped) {
+  const Ferrik ferrik;
+  ferrik.Output({"copy", "-q", kHello, "oci-archive:app.tar"});
+  ferrik.home.Run("mkdir temporary");
+  Proxy proxy(ferrik, {"--tmpdir=temporary"});
+  proxy.Call("Initialize");
+  ASSERT_EQ(proxy.Call("OpenImage", "\"oci-archive:app.tar\"").Shown(), "1");
+  EXPECT_NE(ferrik.home.Run("ls temporary"), "");
+  ASSERT_TRUE(proxy.Signal(SIGTERM));
+  const Status ended = proxy.Wait();
+  EXPECT_EQ(ended ? "success" : ended.error().Message(), "signal: terminated");
+  EXPECT_EQ(ferrik.home.Run("ls temporary"), "");
 }
 
 TEST(Proxy, RefusesAndGoesOn) {
