@@ -34,8 +34,10 @@ Status writeNewFile(const std::string& path, std::string_view text, mode_t mode)
   if (!file && file.error().Errno() == EEXIST) return refuseToOverwrite(path);
   if (!file) return file.error();
   FileWriter writer(std::move(*file), path);
-  TRY(writer.Write(text));
-  return writer.Close();
+  Status written = writer.Write(text);
+  if (written) written = writer.Close();
+  if (!written) unlink(path.c_str());  // half a key would stand in the way of the next attempt
+  return written;
 }
 
 Status generateSigstoreKeyOptions::run(const commandline::Arguments& arguments, Writer& out) const {

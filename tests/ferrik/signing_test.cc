@@ -48,6 +48,11 @@ TEST(Signing, NeverOverwritesKeys) {
   };
   EXPECT_EQ(ferrik.Failure({"generate-sigstore-key", "--output-prefix=k"}),
             "1 \"Cannot prompt for a passphrase for key k.private, standard input is not a TTY\"");
+  // No room for the file, as on a full disk.
+  EXPECT_THAT(
+      ferrik.home.Run("(trap '' XFSZ; ulimit -f 0; " FERRIK
+                      " generate-sigstore-key --output-prefix=k --passphrase-file=empty || true) 2>&1 | cat"),
+      HasSubstr("file too large"));
   EXPECT_EQ(generate("k"), "0 ");
   EXPECT_EQ(ferrik.home.Run("stat -c '%a %n' k.*"), "600 k.private\n644 k.pub\n");
   EXPECT_EQ(generate("k"), R"(1 "Refusing to overwrite existing \"k.pub\"")");
