@@ -179,7 +179,7 @@ Status Login(const Context& ctx, const SystemContext& given, const LoginOptions&
   const SystemContext sys =
       TRY(systemContextWithOptions(given, options.AuthFile, options.DockerCompatAuthFile, options.CertDir));
   const auto [key, registry] = TRY(keyFrom(arguments, sys, options, "login", "log in to"));
-  const DockerAuthConfig stored = TRY(docker::config::GetCredentials(sys, key), "get credentials");
+  const DockerAuthConfig stored = TRY(docker::config::GetCredentials(ctx, sys, key), "get credentials");
   if (options.GetLoginSet) {
     if (stored.Username.empty()) return Errorf("not logged into {}", key);
     return options.Stdout->Write(stored.Username + "\n");
@@ -219,7 +219,7 @@ Status Login(const Context& ctx, const SystemContext& given, const LoginOptions&
   }
   if (!options.NoWriteBack) {
     const std::string place =
-        TRY(docker::config::SetCredentials(sys, key, credentials.username, credentials.password));
+        TRY(docker::config::SetCredentials(ctx, sys, key, credentials.username, credentials.password));
     if (options.Verbose) TRY(options.Stdout->Write("Used:  " + place + "\n"));
   }
   return options.Stdout->Write("Login Succeeded!\n");
@@ -233,11 +233,11 @@ Status Logout(const Context& ctx, const SystemContext& given, const LogoutOption
       TRY(systemContextWithOptions(given, options.AuthFile, options.DockerCompatAuthFile, ""));
   if (options.All) {
     if (!arguments.empty()) return Errorf("--all takes no arguments");
-    TRY(docker::config::RemoveAllAuthentication(sys));
+    TRY(docker::config::RemoveAllAuthentication(ctx, sys));
     return options.Stdout->Write("Removed login credentials for all registries\n");
   }
   const auto [key, registry] = TRY(keyFrom(arguments, sys, options, "logout", "log out from"));
-  const Status removed = docker::config::RemoveAuthentication(sys, key);
+  const Status removed = docker::config::RemoveAuthentication(ctx, sys, key);
   if (removed) return options.Stdout->Write(fmt::format("Removed login credentials for {}\n", key));
   if (!removed.error().Is(docker::config::ErrNotLoggedIn)) {
     return Errorf("logging out of {}: {}", Quote(key), Wrap(removed.error()));
@@ -245,7 +245,7 @@ Status Logout(const Context& ctx, const SystemContext& given, const LogoutOption
 
   // Credentials that another tool stored are read here, but it is for that tool to remove them. Where there
   // are none at all, the registry need not be asked.
-  const DockerAuthConfig stored = TRY(docker::config::GetCredentials(sys, key), "get credentials");
+  const DockerAuthConfig stored = TRY(docker::config::GetCredentials(ctx, sys, key), "get credentials");
   if (stored.Username.empty() || stored.Password.Empty() ||
       !docker::CheckAuth(ctx, sys, stored.Username, stored.Password, registry)) {
     return Errorf("not logged into {}", key);

@@ -122,9 +122,10 @@ std::string Detail(const Error& error) {
 }
 
 Result<std::unique_ptr<dockerClient>> dockerClient::newDockerClientFromRef(
-    const SystemContext& sys, const dockerReference& ref, const registryConfiguration& configuration,
-    bool write, const std::string& actions) {
-  DockerAuthConfig auth = TRY(config::GetCredentialsForRef(sys, ref.ref()), "getting username and password");
+    const Context& ctx, const SystemContext& sys, const dockerReference& ref,
+    const registryConfiguration& configuration, bool write, const std::string& actions) {
+  DockerAuthConfig auth =
+      TRY(config::GetCredentialsForRef(ctx, sys, ref.ref()), "getting username and password");
   Url signature_base = TRY(configuration.lookasideStorageBaseURL(ref, write));
   auto client = TRY(newDockerClient(sys, ref.ref().Domain(), ref.ref().Name()));
   client->auth_ = std::move(auth);

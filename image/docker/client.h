@@ -79,8 +79,8 @@ class dockerClient {
   // For one repository, with its credentials, certificates and signature storage. `write` chooses the
   // lookaside storage, `actions` is what tokens are asked for: "pull", "pull,push", "*".
   static Result<std::unique_ptr<dockerClient>> newDockerClientFromRef(
-      const SystemContext& sys, const dockerReference& ref, const registryConfiguration& configuration,
-      bool write, const std::string& actions);
+      const Context& ctx, const SystemContext& sys, const dockerReference& ref,
+      const registryConfiguration& configuration, bool write, const std::string& actions);
   // Without credentials. `name` (a repository or a registry) selects the settings of registries.conf.
   static Result<std::unique_ptr<dockerClient>> newDockerClient(const SystemContext& sys,
                                                                const std::string& registry,

@@ -10,15 +10,15 @@
 namespace docker {
 
 Result<std::unique_ptr<ImageDestination>> dockerReference::NewImageDestination(
-    const Context&, const SystemContext& sys) const {
+    const Context& ctx, const SystemContext& sys) const {
   auto self = std::static_pointer_cast<const dockerReference>(shared_from_this());
-  return TRY(dockerImageDestination::newImageDestination(sys, self));
+  return TRY(dockerImageDestination::newImageDestination(ctx, sys, self));
 }
 
 Result<std::unique_ptr<dockerImageDestination>> dockerImageDestination::newImageDestination(
-    const SystemContext& sys, const dockerReferencePtr& ref) {
+    const Context& ctx, const SystemContext& sys, const dockerReferencePtr& ref) {
   const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
-  auto client = TRY(dockerClient::newDockerClientFromRef(sys, *ref, configuration, true, "pull,push"));
+  auto client = TRY(dockerClient::newDockerClientFromRef(ctx, sys, *ref, configuration, true, "pull,push"));
   Properties properties{
       .SupportedManifestMIMETypes = {manifest::kOciManifestType, manifest::kSchema2Type,
                                      manifest::kOciIndexType, manifest::kSchema2ListType},

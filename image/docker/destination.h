@@ -11,7 +11,8 @@ namespace docker {
 
 class dockerImageDestination : public ImageDestination {
  public:
-  static Result<std::unique_ptr<dockerImageDestination>> newImageDestination(const SystemContext& sys,
+  static Result<std::unique_ptr<dockerImageDestination>> newImageDestination(const Context& ctx,
+                                                                             const SystemContext& sys,
                                                                              const dockerReferencePtr& ref);
 
   ImageReferencePtr Reference() const override { return ref_; }

@@ -179,7 +179,7 @@ Status dockerImageDestination::putSignaturesToAPIExtension(const Context& ctx,
 Status dockerReference::DeleteImage(const Context& ctx, const SystemContext& sys) const {
   if (unknown_digest_) return Errorf("Docker reference without a tag or digest cannot be deleted");
   const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
-  const auto client = TRY(dockerClient::newDockerClientFromRef(sys, *this, configuration, true, "*"));
+  const auto client = TRY(dockerClient::newDockerClientFromRef(ctx, sys, *this, configuration, true, "*"));
   registryRequest request;
   for (const char* type : {manifest::kOciManifestType, manifest::kSchema2Type, manifest::kSignedSchema1Type,
                            manifest::kSchema1Type, manifest::kSchema2ListType, manifest::kOciIndexType})

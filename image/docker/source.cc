@@ -66,7 +66,7 @@ Result<std::unique_ptr<dockerImageSource>> dockerImageSource::newImageSourceAtte
     own.DockerAuthConfig.reset();
     own.DockerBearerRegistryToken = {};
   }
-  auto client = TRY(dockerClient::newDockerClientFromRef(own, *physical, configuration, false, "pull"));
+  auto client = TRY(dockerClient::newDockerClientFromRef(ctx, own, *physical, configuration, false, "pull"));
   client->setInsecureSkipVerify(source.Endpoint.Insecure);
   std::unique_ptr<dockerImageSource> opened(new dockerImageSource(logical, physical, std::move(client)));
   TRY(opened->ensureManifestIsLoaded(ctx));
@@ -155,8 +155,9 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
   const auto* docker = dynamic_cast<const dockerReference*>(&ref);
   if (!docker) return Errorf("ref must be a dockerReference");
   const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
-  const auto client = TRY(dockerClient::newDockerClientFromRef(sys, *docker, configuration, false, "pull"),
-                          "failed to create client");
+  const auto client =
+      TRY(dockerClient::newDockerClientFromRef(ctx, sys, *docker, configuration, false, "pull"),
+          "failed to create client");
   const reference::Named repository = reference::TrimNamed(docker->ref());
   std::vector<std::string> tags;
   std::set<std::string> seen;

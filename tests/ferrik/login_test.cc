@@ -11,6 +11,20 @@ namespace {
 
 using testing::HasSubstr;
 
+// As one does that waits for a locked keyring.
+TEST(Login, ASilentHelperEndsWithTheTimeOut) {
+  const Ferrik ferrik;
+  ferrik.home.Write("docker-credential-silent", "#!/bin/sh\nexec sleep 25\n");
+  ferrik.home.Write("auth.json", R"({"credHelpers": {"127.0.0.1:1": "silent"}})");
+  for (const std::string command : {"inspect docker://127.0.0.1:1/app", "logout 127.0.0.1:1"}) {
+    EXPECT_THAT(ferrik.home.Run("chmod +x docker-*; PATH=$PWD:$PATH timeout -s KILL 20 " FERRIK
+                                " --command-timeout=500ms " +
+                                command + " --authfile=auth.json 2>&1 || true"),
+                HasSubstr("deadline exceeded"))
+        << command;
+  }
+}
+
 TEST(Login, StoresWhatTheRegistryAccepts) {
   const docker::TestRegistry registry({.access = docker::TestRegistry::kPassword});
   const std::string host = registry.Host();

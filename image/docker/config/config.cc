@@ -161,13 +161,13 @@ Result<DockerAuthConfig> decodeDockerAuth(const std::string& path, const std::st
                           .IdentityToken = entry.identity_token};
 }
 
-Result<DockerAuthConfig> findCredentialsInFile(const std::string& key, const std::string& registry,
-                                               const authPath& path) {
+Result<DockerAuthConfig> findCredentialsInFile(const Context& ctx, const std::string& key,
+                                               const std::string& registry, const authPath& path) {
   const AuthFile file = TRY(parse(path), "reading JSON file {}", Quote(path.path));
   if (const auto helper = file.cred_helpers.find(registry); helper != file.cred_helpers.end()) {
     LogDebug("Looking up in credential helper {} based on credHelpers entry in {}", helper->second,
              path.path);
-    return getCredsFromCredHelper(helper->second, registry);
+    return getCredsFromCredHelper(ctx, helper->second, registry);
   }
   // From the repository up to the registry.
   for (std::string candidate = path.legacy_format ? registry : key;;
@@ -303,21 +303,22 @@ Result<Editing> prepareForEdit(const SystemContext& sys, std::optional<std::stri
   return editing;
 }
 
-Result<std::string> storeInHelper(const std::string& helper, const Editing& editing,
+Result<std::string> storeInHelper(const Context& ctx, const std::string& helper, const Editing& editing,
                                   const std::string& username, const Secret& password) {
   if (editing.namespaced) return Errorf("namespaced key is not supported for credential helper {}", helper);
-  TRY(setCredsInCredHelper(helper, editing.key, username, password));
+  TRY(setCredsInCredHelper(ctx, helper, editing.key, username, password));
   return "credential helper: " + helper;
 }
 
-Status removeFromHelper(const std::string& helper, const Editing& editing, bool& removed) {
+Status removeFromHelper(const Context& ctx, const std::string& helper, const Editing& editing,
+                        bool& removed) {
   if (editing.namespaced) {
     LogDebug(
         "Not removing credentials because namespaced keys are not supported for the credential helper: {}",
         helper);
     return {};
   }
-  const Status erased = deleteCredsFromCredHelper(helper, editing.key);
+  const Status erased = deleteCredsFromCredHelper(ctx, helper, editing.key);
   if (erased) {
     LogDebug("Credentials for {} were deleted from credential helper {}", Quote(editing.key), helper);
     removed = true;
@@ -332,26 +333,28 @@ Status removeFromHelper(const std::string& helper, const Editing& editing, bool&
 }
 
 // A helper that has nothing, or is not there, must not keep all the others from being emptied.
-Status eraseIfStored(const std::string& helper, const std::string& server) {
-  const Status erased = deleteCredsFromCredHelper(helper, server);
+Status eraseIfStored(const Context& ctx, const std::string& helper, const std::string& server) {
+  const Status erased = deleteCredsFromCredHelper(ctx, helper, server);
   if (erased || erased.error().Is(ErrCredentialsNotFound) || erased.error().Is(ErrNotFound)) return {};
   return erased;
 }
 
-Status eraseAll(const std::string& helper) {
-  for (const auto& [server, user] : TRY(listCredsInCredHelper(helper))) TRY(eraseIfStored(helper, server));
+Status eraseAll(const Context& ctx, const std::string& helper) {
+  for (const auto& [server, user] : TRY(listCredsInCredHelper(ctx, helper)))
+    TRY(eraseIfStored(ctx, helper, server));
   return {};
 }
 
-Result<Change> clear(EditedFile& file) {
-  for (const auto& [registry, helper] : file.cred_helpers) TRY(eraseIfStored(helper, registry));
+Result<Change> clear(const Context& ctx, EditedFile& file) {
+  for (const auto& [registry, helper] : file.cred_helpers) TRY(eraseIfStored(ctx, helper, registry));
   file = EditedFile();
   return Change{.write = true};
 }
 
 }  // namespace
 
-Result<DockerAuthConfig> GetCredentials(const SystemContext& sys, std::string_view key_text) {
+Result<DockerAuthConfig> GetCredentials(const Context& ctx, const SystemContext& sys,
+                                        std::string_view key_text) {
   const std::string key(key_text), registry(Cut(key_text, "/").before);
   TRY(validateKey(key));
   if (sys.DockerAuthConfig) {
@@ -363,9 +366,9 @@ Result<DockerAuthConfig> GetCredentials(const SystemContext& sys, std::string_vi
     const bool files = helper == kAuthFileHelper;
     std::string place;
     const auto look = [&]() -> Result<DockerAuthConfig> {
-      if (!files) return getCredsFromCredHelper(helper, registry);
+      if (!files) return getCredsFromCredHelper(ctx, helper, registry);
       for (const authPath& path : getAuthFilePaths(sys)) {
-        DockerAuthConfig found = TRY(findCredentialsInFile(key, registry, path));
+        DockerAuthConfig found = TRY(findCredentialsInFile(ctx, key, registry, path));
         if (!found.Empty()) {
           place = " in file " + path.path;
           return found;
@@ -389,25 +392,27 @@ Result<DockerAuthConfig> GetCredentials(const SystemContext& sys, std::string_vi
   return DockerAuthConfig();
 }
 
-Result<DockerAuthConfig> GetCredentialsForRef(const SystemContext& sys, const reference::Named& ref) {
-  return GetCredentials(sys, ref.Name());
+Result<DockerAuthConfig> GetCredentialsForRef(const Context& ctx, const SystemContext& sys,
+                                              const reference::Named& ref) {
+  return GetCredentials(ctx, sys, ref.Name());
 }
 
-Result<std::string> SetCredentials(const SystemContext& sys, std::string_view key,
+Result<std::string> SetCredentials(const Context& ctx, const SystemContext& sys, std::string_view key,
                                    const std::string& username, const Secret& password) {
   const Editing editing = TRY(prepareForEdit(sys, key));
   const Edit store = [&](EditedFile& file) -> Result<Change> {
     if (const auto helper = file.cred_helpers.find(editing.key); helper != file.cred_helpers.end())
       return Change{.write = false,
-                    .description = TRY(storeInHelper(helper->second, editing, username, password))};
+                    .description = TRY(storeInHelper(ctx, helper->second, editing, username, password))};
     file.auths[editing.key] =
         json::Raw(json::Encode(Entry{.auth = Secret(Base64(username + ":" + password.Reveal()))}));
     return Change{.write = true};
   };
   std::vector<Error> errors;
   for (const std::string& helper : editing.helpers) {
+    TRY(ctx.Check());  // an interrupted helper is no reason to put the password into a file
     auto place = helper == kAuthFileHelper ? editing.modify(sys, store)
-                                           : storeInHelper(helper, editing, username, password);
+                                           : storeInHelper(ctx, helper, editing, username, password);
     if (place) {
       LogDebug("Stored credentials for {} in credential helper {}", editing.key, helper);
       return place;
@@ -419,12 +424,12 @@ Result<std::string> SetCredentials(const SystemContext& sys, std::string_view ke
   return JoinErrors("Errors storing credentials\n\t* ", "\n\t* ", "\n", errors);
 }
 
-Status RemoveAuthentication(const SystemContext& sys, std::string_view key) {
+Status RemoveAuthentication(const Context& ctx, const SystemContext& sys, std::string_view key) {
   const Editing editing = TRY(prepareForEdit(sys, key));
   bool removed = false;
   const Edit remove = [&](EditedFile& file) -> Result<Change> {
     if (const auto helper = file.cred_helpers.find(editing.key); helper != file.cred_helpers.end())
-      TRY(removeFromHelper(helper->second, editing, removed));
+      TRY(removeFromHelper(ctx, helper->second, editing, removed));
     if (file.auths.erase(editing.key) > 0) removed = true;
     return Change{.write = true};
   };
@@ -432,7 +437,7 @@ Status RemoveAuthentication(const SystemContext& sys, std::string_view key) {
   for (const std::string& helper : editing.helpers) {
     Status status;
     if (helper != kAuthFileHelper)
-      status = removeFromHelper(helper, editing, removed);
+      status = removeFromHelper(ctx, helper, editing, removed);
     else if (const auto done = editing.modify(sys, remove); !done)
       status = done.error();
     if (!status) errors.push_back(status.error());
@@ -442,14 +447,14 @@ Status RemoveAuthentication(const SystemContext& sys, std::string_view key) {
   return {};
 }
 
-Status RemoveAllAuthentication(const SystemContext& sys) {
+Status RemoveAllAuthentication(const Context& ctx, const SystemContext& sys) {
   const Editing editing = TRY(prepareForEdit(sys, {}));
   std::vector<Error> errors;
   for (const std::string& helper : editing.helpers) {
     Status status;
     if (helper != kAuthFileHelper)
-      status = eraseAll(helper);
-    else if (const auto done = editing.modify(sys, clear); !done)
+      status = eraseAll(ctx, helper);
+    else if (const auto done = editing.modify(sys, [&](EditedFile& file) { return clear(ctx, file); }); !done)
       status = done.error();
     if (status) {
       LogDebug("All credentials removed from credential helper {}", helper);

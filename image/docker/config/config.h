@@ -19,15 +19,16 @@ namespace docker::config {
 inline constexpr Sentinel ErrNotLoggedIn{"not logged in"};
 
 // All empty when there are none.
-Result<DockerAuthConfig> GetCredentials(const SystemContext& sys, std::string_view key);
-Result<DockerAuthConfig> GetCredentialsForRef(const SystemContext& sys, const reference::Named& ref);
+Result<DockerAuthConfig> GetCredentials(const Context& ctx, const SystemContext& sys, std::string_view key);
+Result<DockerAuthConfig> GetCredentialsForRef(const Context& ctx, const SystemContext& sys,
+                                              const reference::Named& ref);
 
 // Returns where they went, for people: the path of a file, or "credential helper: pass".
-Result<std::string> SetCredentials(const SystemContext& sys, std::string_view key,
+Result<std::string> SetCredentials(const Context& ctx, const SystemContext& sys, std::string_view key,
                                    const std::string& username, const Secret& password);
 
 // ErrNotLoggedIn when there were none.
-Status RemoveAuthentication(const SystemContext& sys, std::string_view key);
-Status RemoveAllAuthentication(const SystemContext& sys);
+Status RemoveAuthentication(const Context& ctx, const SystemContext& sys, std::string_view key);
+Status RemoveAllAuthentication(const Context& ctx, const SystemContext& sys);
 
 }  // namespace docker::config

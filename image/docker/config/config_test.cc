@@ -46,7 +46,7 @@ esac)sh");
   }
   // "user/password/token", or the error without our paths.
   std::string Get(const std::string& key) const {
-    const auto found = GetCredentials(sys, key);
+    const auto found = GetCredentials({}, sys, key);
     if (!found) return ReplaceAll(found.error().Message(), scratch.Path(), "");
     return found->Username + "/" + found->Password.Reveal() + "/" + found->IdentityToken.Reveal();
   }
@@ -129,13 +129,13 @@ TEST_F(Credentials, ComeFromTheChosenFile) {
     sys.*setting = scratch.Path(legacy ? "legacy" : "chosen");
     EXPECT_EQ(Get("reg.test/ns/x"), legacy ? "legacy/4/" : "chosen/3/");
     EXPECT_EQ(Get("own.test"), "//");
-    EXPECT_EQ(SetCredentials(sys, "new.test", "u", Secret("p")).has_value(), !legacy);
+    EXPECT_EQ(SetCredentials({}, sys, "new.test", "u", Secret("p")).has_value(), !legacy);
     (sys.*setting).clear();
   }
 
   setenv("XDG_RUNTIME_DIR", scratch.Path("nowhere").c_str(), 1);
   EXPECT_EQ(Get("own.test"), "own/2/");
-  const auto refused = SetCredentials(sys, "new.test", "u", Secret("p"));
+  const auto refused = SetCredentials({}, sys, "new.test", "u", Secret("p"));
   ASSERT_FALSE(refused);
   EXPECT_TRUE(refused.error().Message().starts_with(Quote(scratch.Path("nowhere")) +
                                                     " directory set by $XDG_RUNTIME_DIR does not exist."))
@@ -144,7 +144,7 @@ TEST_F(Credentials, ComeFromTheChosenFile) {
 
 TEST_F(Credentials, AreStoredAndRemoved) {
   const std::string file = scratch.Path("run/vantor/auth.json");
-  EXPECT_EQ(*SetCredentials(sys, "reg.test/ns", "me", Secret("p:w")), file);
+  EXPECT_EQ(*SetCredentials({}, sys, "reg.test/ns", "me", Secret("p:w")), file);
   EXPECT_EQ(scratch.Read("run/vantor/auth.json"),
             "{\n\t\"auths\": {\n\t\t\"reg.test/ns\": {\n\t\t\t\"auth\": \"bWU6cDp3\"\n\t\t}\n\t}\n}");
   struct stat info;
@@ -154,30 +154,30 @@ TEST_F(Credentials, AreStoredAndRemoved) {
 
   // A helper that does not take namespaces passes them on to the next one.
   Helpers("'keeper','vantor-auth.json'");
-  EXPECT_EQ(*SetCredentials(sys, "reg.test", "u", Secret("1")), "credential helper: keeper");
-  EXPECT_EQ(*SetCredentials(sys, "reg.test/other", "u", Secret("2")), file);
+  EXPECT_EQ(*SetCredentials({}, sys, "reg.test", "u", Secret("1")), "credential helper: keeper");
+  EXPECT_EQ(*SetCredentials({}, sys, "reg.test/other", "u", Secret("2")), file);
   EXPECT_EQ(Get("reg.test"), "u/1/");
-  EXPECT_TRUE(RemoveAuthentication(sys, "reg.test"));
-  EXPECT_TRUE(RemoveAuthentication(sys, "reg.test").error().Is(ErrNotLoggedIn));
-  EXPECT_TRUE(RemoveAuthentication(sys, "reg.test/other"));
+  EXPECT_TRUE(RemoveAuthentication({}, sys, "reg.test"));
+  EXPECT_TRUE(RemoveAuthentication({}, sys, "reg.test").error().Is(ErrNotLoggedIn));
+  EXPECT_TRUE(RemoveAuthentication({}, sys, "reg.test/other"));
 
   // Everything goes, also when one entry names a helper that has nothing, or none that is there.
-  EXPECT_TRUE(SetCredentials(sys, "kept.test", "u", Secret("3")));
+  EXPECT_TRUE(SetCredentials({}, sys, "kept.test", "u", Secret("3")));
   scratch.Write("run/vantor/auth.json", "{\"auths\":{" + Entry("a.test", "u:4") +
                                             "},\"credHelpers\":{\"b.test\":\"keeper\",\"c.test\":\"gone\"}}");
-  EXPECT_TRUE(RemoveAllAuthentication(sys));
+  EXPECT_TRUE(RemoveAllAuthentication({}, sys));
   EXPECT_EQ(scratch.Read("run/vantor/auth.json"), "{\n\t\"auths\": {}\n}");
   EXPECT_EQ(Get("kept.test") + Get("a.test"), "////");
   Helpers("'no-such-helper'");
-  EXPECT_TRUE(RemoveAllAuthentication(sys));
-  EXPECT_FALSE(SetCredentials(sys, "a.test", "u", Secret("5")));
+  EXPECT_TRUE(RemoveAllAuthentication({}, sys));
+  EXPECT_FALSE(SetCredentials({}, sys, "a.test", "u", Secret("5")));
 
   // The other tool's file keeps what is not ours.
   scratch.Write("docker.json", R"({"psFormat":"<b>","auths":{}})");
   Helpers("");
   sys.DockerCompatAuthFilePath = scratch.Path("docker.json");
-  EXPECT_TRUE(SetCredentials(sys, "docker.io", "me", Secret("pw")));
-  EXPECT_FALSE(SetCredentials(sys, "docker.io/me", "me", Secret("pw")));
+  EXPECT_TRUE(SetCredentials({}, sys, "docker.io", "me", Secret("pw")));
+  EXPECT_FALSE(SetCredentials({}, sys, "docker.io/me", "me", Secret("pw")));
   EXPECT_EQ(
       scratch.Read("docker.json"),
       "{\n\t\"auths\": {\n\t\t\"https://index.docker.io/v1/\": {\n\t\t\t\"auth\": \"bWU6cHc=\"\n\t\t}\n\t},\n"
@@ -191,11 +191,11 @@ TEST_F(Credentials, LeaveTheRestOfTheFile) {
       R"("credsStore":"desktop","proxies":{"z":1.0,"a":[]}})";
   for (const auto setting : {&SystemContext::AuthFilePath, &SystemContext::DockerCompatAuthFilePath}) {
     sys.*setting = scratch.Write("shared.json", before);
-    EXPECT_TRUE(SetCredentials(sys, "new.test", "me", Secret("pw")));
+    EXPECT_TRUE(SetCredentials({}, sys, "new.test", "me", Secret("pw")));
     EXPECT_EQ(Get("new.test"), "me/pw/");
-    EXPECT_TRUE(RemoveAuthentication(sys, "new.test"));
+    EXPECT_TRUE(RemoveAuthentication({}, sys, "new.test"));
     EXPECT_EQ(scratch.Run("tr -d ' \\t\\n' < shared.json"), before);
-    EXPECT_TRUE(RemoveAllAuthentication(sys));
+    EXPECT_TRUE(RemoveAllAuthentication({}, sys));
     EXPECT_NE(scratch.Read("shared.json").find("credsStore"), std::string::npos);
     (sys.*setting).clear();
   }
@@ -206,7 +206,7 @@ TEST_F(Credentials, SurviveSimultaneousLogins) {
   std::vector<Task> logins;
   for (int i = 0; i < 20; ++i) {
     logins.emplace_back([this, i]() -> Status {
-      TRY(SetCredentials(sys, fmt::format("{}.test", i), "u", Secret("p")));
+      TRY(SetCredentials({}, sys, fmt::format("{}.test", i), "u", Secret("p")));
       return {};
     });
   }

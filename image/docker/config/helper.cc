@@ -2,6 +2,7 @@
 
 #include "base/json.h"
 #include "base/log.h"
+#include "base/poll.h"
 #include "base/process.h"
 #include "base/text.h"
 
@@ -23,8 +24,8 @@ constexpr int64_t kMostOutput = 16 << 20;
 
 // Runs one action; the result is the trimmed standard output. Standard error is the user's, who may have to
 // unlock the store.
-Result<std::string> run(const std::string& helper, const std::string& action, std::string_view input,
-                        std::string_view doing) {
+Result<std::string> run(const Context& ctx, const std::string& helper, const std::string& action,
+                        std::string_view input, std::string_view doing) {
   const std::string program = "docker-credential-" + helper;
   std::string output;
   const auto execute = [&]() -> Status {
@@ -38,14 +39,14 @@ Result<std::string> run(const std::string& helper, const std::string& action, st
     // The program may leave without reading it all; its exit status tells.
     static_cast<void>(WriteAll(in.write.Get(), input));
     in.write = Fd();
-    FileReader reader(std::move(out.read));
+    WaitingReader reader(ctx, std::move(out.read));
     const auto text = ReadAtMost(reader, kMostOutput);
     if (!text) {
       process.Kill();
       return text.error();
     }
     output = TrimSpace(*text);
-    return process.Wait();
+    return process.Wait(ctx);
   };
   const Status status = execute();
   if (status) return output;
@@ -59,8 +60,9 @@ Result<std::string> run(const std::string& helper, const std::string& action, st
 
 }  // namespace
 
-Result<DockerAuthConfig> getCredsFromCredHelper(const std::string& helper, const std::string& registry) {
-  const auto output = run(helper, "get", registry, "getting");
+Result<DockerAuthConfig> getCredsFromCredHelper(const Context& ctx, const std::string& helper,
+                                                const std::string& registry) {
+  const auto output = run(ctx, helper, "get", registry, "getting");
   if (!output) {
     if (!output.error().Is(ErrCredentialsNotFound)) return output.error();
     LogDebug("Not logged in to {} with credential helper {}", registry, helper);
@@ -71,25 +73,26 @@ Result<DockerAuthConfig> getCredsFromCredHelper(const std::string& helper, const
   return DockerAuthConfig{.Username = found.Username, .Password = found.Secret};
 }
 
-Status setCredsInCredHelper(const std::string& helper, const std::string& registry,
+Status setCredsInCredHelper(const Context& ctx, const std::string& helper, const std::string& registry,
                             const std::string& username, const Secret& password) {
   const std::string input = json::Encode(Credentials{registry, username, password}) + "\n";
-  TRY(run(helper, "store", input, "storing"));
+  TRY(run(ctx, helper, "store", input, "storing"));
   return {};
 }
 
-Status deleteCredsFromCredHelper(const std::string& helper, const std::string& registry) {
-  const auto erased = run(helper, "erase", registry, "erasing");
+Status deleteCredsFromCredHelper(const Context& ctx, const std::string& helper, const std::string& registry) {
+  const auto erased = run(ctx, helper, "erase", registry, "erasing");
   if (erased) return {};
   // Some programs have words of their own for a server that they don't know; what they have for it tells.
-  const auto stored = getCredsFromCredHelper(helper, registry);
+  const auto stored = getCredsFromCredHelper(ctx, helper, registry);
   if (stored && stored->Empty()) return ErrCredentialsNotFound;
   return erased.error();
 }
 
-Result<std::map<std::string, std::string>> listCredsInCredHelper(const std::string& helper) {
+Result<std::map<std::string, std::string>> listCredsInCredHelper(const Context& ctx,
+                                                                 const std::string& helper) {
   using Servers = std::map<std::string, std::string>;
-  auto output = run(helper, "list", "unused", "listing");
+  auto output = run(ctx, helper, "list", "unused", "listing");
   if (!output && output.error().Is(ErrNotFound)) return Servers();
   return json::Decode<Servers>(TRY(std::move(output)));
 }
