@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -163,7 +164,12 @@ TEST_F(FileTest, RemovesDeepTrees) {
     at = *OpenAt(at.Get(), "d", O_DIRECTORY);
   }
   ASSERT_EQ(symlink(root_.c_str(), in("t/up").c_str()), 0);
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit few{.rlim_cur = 200, .rlim_max = usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
   const Status removed = RemoveAll(in("t/"));
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
   EXPECT_TRUE(removed) << removed.error().Message();
   EXPECT_TRUE(IsNotExist(Lexists(in("t")).error()));
   EXPECT_TRUE(Exists(in("kept")));

@@ -24,6 +24,7 @@
 #include "storage/archive/extractor.h"
 #include "storage/archive/tree_testing.h"
 #include "storage/chrootarchive/chrootarchive.h"
+#include "storage/directory/directory.h"
 #include "storage/idtools/idtools.h"
 #include "storage/mount/mount.h"
 #include "storage/system/system.h"
@@ -341,6 +342,20 @@ TEST_F(ArchiveTest, OptionsOfExtraction) {
   }
 }
 
+// The kernel would read these up to the NUL. The tar parser refuses them, but a table of contents does not
+// pass it.
+TEST_F(ArchiveTest, NoNameHoldsANul) {
+  const auto extractor = Extractor::New(root_, {.change_owner = false}).value();
+  EXPECT_FALSE(extractor->CleanName(std::string("..\0/x", 5)));
+  const std::string record = std::string(tar::kXattrPrefix) + "user.a" + '\0';
+  StringReader content("");
+  Status created = extractor->Create(
+      "f", {.Typeflag = tar::kRegular, .Name = "f", .Mode = 0644, .PaxRecords = {{record, "x"}}}, content);
+  if (created) created = extractor->Finish();
+  ASSERT_FALSE(created);
+  EXPECT_TRUE(created.error().Message().starts_with("invalid attribute")) << created.error().Message();
+}
+
 // A name is shorter than PATH_MAX, but each link in it may stand for as much again.
 TEST_F(ArchiveTest, DepthIsLimited) {
   if (geteuid() != 0) GTEST_SKIP() << "keeping owners needs root";
@@ -366,6 +381,7 @@ TEST_F(ArchiveTest, DepthIsLimited) {
   EXPECT_TRUE(too_deep(Drain(**TarWithOptions(in("t"), {}))));
   EXPECT_TRUE(too_deep(OverlayChanges({}, in("t"))));
   EXPECT_FALSE(ChangesDirs(in("t"), {}, "", {}));
+  EXPECT_FALSE(directory::Usage(in("t")));
   StringReader opaque(Archive({{".wh..wh..opq"}}));
   EXPECT_TRUE(too_deep(UnpackLayer(in("t"), opaque)));
 }

@@ -117,6 +117,13 @@ TEST_F(ChangesTest, SizeAndExport) {
   const idtools::IDMapList strangers = {{0, 4'000'000, 10}};
   EXPECT_FALSE(Drain(*ExportChanges(in("t"), changes, strangers, strangers)));
   EXPECT_FALSE(Drain(*ExportChanges(in("none"), changes, {}, {})));
+  // Nor one that lacks a part of a file. The stream cannot be that far ahead of its reader.
+  run("truncate -s 64M t/c");
+  const auto shrinking = ExportChanges(in("t"), {{"/c", ChangeType::kModify}}, {}, {});
+  char first;
+  ASSERT_TRUE(ReadFull(*shrinking, {&first, 1}));
+  run("truncate -s 0 t/c");
+  EXPECT_FALSE(Drain(*shrinking));
   for (const auto& [path, parts] :
        {std::pair("a/b/", "a b"), {"a/.", "a ."}, {".", ". ."}, {"/", "/ /"}, {"b", ". b"}}) {
     const auto [directory, name] = SplitPathDirEntry(path);

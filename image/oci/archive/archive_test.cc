@@ -82,6 +82,14 @@ TEST_F(OciArchiveTest, HostileArchives) {
   }
 }
 
+TEST_F(OciArchiveTest, UnpacksNoDevice) {
+  ASSERT_TRUE(image_testing::Write(**NewReference(path_, ""),
+                                   MakeImage(manifest::kOciManifestType, {"layer"}), sys_));
+  temporary_.Run("tar -rf " + path_ + " -C /dev null");
+  const auto source = (*NewReference(path_, ""))->NewImageSource({}, sys_).value();
+  EXPECT_EQ(temporary_.Run("cd big/*; ls"), "blobs\nindex.json\noci-layout\n");
+}
+
 TEST_F(OciArchiveTest, FailedPackingIsReported) {
   const auto image = MakeImage(manifest::kOciManifestType, {std::string(1 << 20, 'x')});
   EXPECT_FALSE(image_testing::Write(**NewReference("/dev/full", ""), image, sys_));
