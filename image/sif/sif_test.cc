@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <csignal>
 #include <cstring>
 #include <filesystem>
 
@@ -133,7 +132,14 @@ TEST_F(SifTest, CancelledConversion) {
   const pid_t helper = std::stoi(ReadFile(pid, 1 << 30).value());  // when it runs
   context.Cancel();
   EXPECT_TRUE(conversion.Join().error().Is(ErrCanceled));
-  EXPECT_NE(kill(helper, 0), 0);
+  // It is not our child: a moment may pass until it has died, and any time until somebody reaps it.
+  const auto runs = [helper] {
+    const auto state = ReadFile(fmt::format("/proc/{}/stat", helper), 4096);
+    return state && state->find(") Z ") == std::string::npos;
+  };
+  const Context patience = Context().WithTimeout(std::chrono::seconds(30));
+  while (runs() && patience.Sleep(std::chrono::milliseconds(5))) continue;
+  EXPECT_FALSE(runs());
 }
 
 }  // namespace

@@ -16,6 +16,8 @@ int main(int argc, char** argv) {
   std::signal(SIGPIPE, SIG_IGN);
   if (RegisterTestEntries) RegisterTestEntries();
   if (reexec::Init(argc, argv)) return 0;
+  // A shell's "&" and nohup leave these ignored, and the programs that tests interrupt would inherit that.
+  for (const int signal : {SIGHUP, SIGINT}) std::signal(signal, SIG_DFL);
   testing::InitGoogleTest(&argc, argv);
   return RUN_ALL_TESTS();
 }
