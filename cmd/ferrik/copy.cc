@@ -6,6 +6,7 @@
 #include "cmd/ferrik/signing_options.h"
 #include "image/alltransports/alltransports.h"
 #include "image/manifest/manifest.h"
+#include "image/tarball/tarball.h"
 #include "image/transports/transports.h"
 #include "mirkal/keys.h"
 
@@ -85,6 +86,10 @@ Status copyOptions::copyImage(signature::PolicyContext& policy, const commandlin
   }
   if (all) options.ImageListSelection = copy::ImageListSelection::kAllImages;
   TRY(setCrypto(ctx, options));
+  // Before the destination is touched, or `tar c . | ferrik copy tarball:- oci:out` would pack it, too.
+  if (const auto* layers = dynamic_cast<const tarball::tarballReference*>(source.get())) {
+    TRY(layers->AwaitStandardInput(ctx), "Invalid source name {}", arguments[0]);
+  }
 
   options.ReportWriter = quiet ? nullptr : &out;
   const auto signer = TRY(signing.apply(ctx, options, out));

@@ -198,6 +198,11 @@ Result<std::shared_ptr<const std::string>> tarballReference::standardInput(const
   return stdin_;
 }
 
+Status tarballReference::AwaitStandardInput(const Context& ctx) const {
+  if (std::ranges::find(filenames_, kStandardInput) != filenames_.end()) TRY(standardInput(ctx));
+  return {};
+}
+
 Result<std::unique_ptr<ImageSource>> tarballReference::NewImageSource(const Context& ctx,
                                                                       const SystemContext&) const {
   std::string comment = kDefaultComment;

@@ -28,6 +28,9 @@ class tarballReference : public ImageReference {
   void ConfigUpdate(const manifest::ImageConfig& config,
                     const std::map<std::string, std::string>& annotations);
 
+  // Reads standard input now, if it is one of the layers, instead of when a source is opened.
+  Status AwaitStandardInput(const Context& ctx) const;
+
   const ImageTransport& Transport() const override { return tarball::Transport(); }
   std::string StringWithinTransport() const override;
   std::optional<reference::Named> DockerReference() const override { return {}; }

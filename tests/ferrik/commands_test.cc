@@ -88,6 +88,10 @@ TEST(Commands, WaitForInputWithinTheirTime) {
   }
   EXPECT_EQ(ferrik.Output({"inspect", "-f", "{{.Layers}}", "tarball:-:-"}, "x"),
             fmt::format("[{0} {0}]\n", digest::FromBytes("x")));
+
+  // The layer's writer does not see the destination, even when reading has begun: a pipe holds less.
+  ferrik.home.Run("{ head -c 2M /dev/zero; ls > seen; } | " + run + "copy -q tarball:- oci:early");
+  EXPECT_THAT(ferrik.home.Read("seen"), testing::Not(testing::HasSubstr("early")));
 }
 
 // Stopped in the middle of a copy, it dies of the signal, and big temporary files do not stay behind.
