@@ -8,6 +8,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -114,7 +115,8 @@ class RecordStore : public SharedState {
  private:
   struct Records {
     std::vector<std::unique_ptr<Record>> list;  // those of the stable file, of the volatile one, new ones
-    std::unordered_map<std::string, Record*> byid, byname;
+    std::unordered_map<std::string_view, Record*> byid;  // by the record's own text
+    std::unordered_map<std::string, Record*> byname;
     std::array<Time, 2> modified;  // of the files, as they were read or written
     Locations clashes = 0;         // the files of the records that lost a name while they were read
   };
@@ -132,30 +134,28 @@ class RecordStore : public SharedState {
   Locations tidied_ = 0;  // the files beside which the first save has removed unfinished ones
 };
 
-// The records that have a digest, in the order in which they got it. The empty digest is never listed.
+// The records that have a digest, in the order in which they got it. The empty digest is never listed. A
+// digest is not copied: it must be the record's own, and stay as it is until it is removed.
 template <class Record>
 class DigestIndex {
  public:
-  void Clear() { lists_.clear(); }
+  void Clear() { records_.clear(); }
   void Add(const digest::Digest& digest, const Record& record) {
-    if (!digest.Empty()) lists_[digest].push_back(&record);
+    if (!digest.Empty()) records_.emplace(digest.String(), &record);
   }
   void Remove(const digest::Digest& digest, const Record& record) {
-    const auto list = lists_.find(digest);
-    if (list == lists_.end()) return;
-    std::erase(list->second, &record);
-    if (list->second.empty()) lists_.erase(list);
+    auto [at, end] = records_.equal_range(digest.String());
+    while (at != end) at = at->second == &record ? records_.erase(at) : std::next(at);
   }
   std::vector<Record> Copies(const digest::Digest& digest) const {
     std::vector<Record> copies;
-    if (const auto list = lists_.find(digest); list != lists_.end()) {
-      for (const Record* record : list->second) copies.push_back(*record);
-    }
+    for (auto [at, end] = records_.equal_range(digest.String()); at != end; ++at)
+      copies.push_back(*at->second);
     return copies;
   }
 
  private:
-  std::unordered_map<digest::Digest, std::vector<const Record*>> lists_;
+  std::multimap<std::string_view, const Record*> records_;
 };
 
 extern template class RecordStore<Layer>;
