@@ -15,7 +15,6 @@
 #include <csignal>
 #include <cstdlib>
 #include <set>
-#include <thread>
 
 #include "base/environment.h"
 #include "base/path.h"
@@ -295,7 +294,6 @@ namespace {
 // that it works on while the caller is busy with what it got.
 class Conversation : public Reader {
   static constexpr int kPipeSize = 1 << 20;
-  static constexpr std::chrono::microseconds kPause{500};  // too short for a fast decoder to fill the pipe
 
  public:
   Conversation(const Context& ctx, ProcessCommand command, std::unique_ptr<Reader> source, size_t error_limit)
@@ -317,10 +315,7 @@ class Conversation : public Reader {
       }
       if (out_) {
         const ssize_t n = read(out_.Get(), buffer.data(), buffer.size());
-        if (n > 0) {
-          received_ += n;
-          return static_cast<size_t>(n);
-        }
+        if (n > 0) return static_cast<size_t>(n);
         if (n == 0) out_ = Fd();
         if (n < 0 && errno != EAGAIN && errno != EINTR) fail(MakeSystemError(errno, "read"));
       }
@@ -344,7 +339,6 @@ class Conversation : public Reader {
       fcntl(fd, F_SETFL, O_NONBLOCK);
       if (fd != err.read.Get()) fcntl(fd, F_SETPIPE_SZ, kPipeSize);  // refused above the user's limit
     }
-    large_pipe_ = fcntl(out.read.Get(), F_GETPIPE_SZ) >= kPipeSize;
     command.in = in.read.Get();
     command.out = out.write.Get();
     command.err = err.write.Get();
@@ -418,20 +412,10 @@ class Conversation : public Reader {
       pollfd ready[] = {{.fd = err_.Get(), .events = POLLIN}, {.fd = process_->Handle(), .events = POLLIN}};
       return poller_.Wait(ready, lookAgain(process_->Handle()));
     }
-    if (letOutputGather()) return {};
     pollfd ready[] = {{.fd = out_.Get(), .events = POLLIN},
                       {.fd = err_.Get(), .events = POLLIN},
                       {.fd = in_.Get(), .events = POLLOUT}};
     return poller_.Wait(ready);
-  }
-
-  // Waiting at the pipe would make the program wake us for each of its writes, and us the stages behind: on a
-  // long stream that costs more than the copying. So while output keeps coming, pause and fetch more at once.
-  bool letOutputGather() {
-    if (!large_pipe_ || received_ <= std::max<int64_t>(received_at_pause_, kPipeSize)) return false;
-    received_at_pause_ = received_;
-    std::this_thread::sleep_for(kPause);
-    return true;
   }
 
   Status finish() {
@@ -464,9 +448,7 @@ class Conversation : public Reader {
   const size_t error_limit_;
   std::string error_text_;
   std::string chunk_;
-  std::string_view pending_;                      // of the chunk, not yet written
-  bool large_pipe_ = false;                       // for the output
-  int64_t received_ = 0, received_at_pause_ = 0;  // bytes of it
+  std::string_view pending_;  // of the chunk, not yet written
   bool source_ended_ = false;
   std::optional<Error> source_error_;
   bool ended_ = false;
