@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <unordered_set>
 
 #include "base/file.h"
 #include "base/path.h"
@@ -105,12 +106,29 @@ const checkFileInfo* Tree::findFile(std::string_view path) {
   return nullptr;
 }
 
+// The hard links to files of lower layers. They keep those, though the layer may replace or delete them
+// later.
+Tree::Targets Tree::lowerTargets(const std::vector<Entry>& layer) {
+  Targets targets;
+  std::unordered_set<std::string_view> written;
+  for (const Entry& entry : layer) {
+    if (!written.contains(entry.linkname)) {
+      if (const checkFileInfo* lower = findFile(entry.linkname)) targets.emplace(&entry, *lower);
+    }
+    written.insert(entry.name);
+  }
+  return targets;
+}
+
 // A hard link looks just like its target, though unpacking applies its own header to both.
-checkFileInfo Tree::fileOf(const Entry& entry) {
+checkFileInfo Tree::fileOf(const Entry& entry, const Targets& lower) {
   checkFileInfo own = entry.info;
   own.inode = ++inodes_;
-  const checkFileInfo* target = findFile(entry.linkname);
-  if (!target) return own;
+  const checkFileInfo* target = lower.contains(&entry) ? &lower.at(&entry) : findFile(entry.linkname);
+  if (!target) {
+    if (entry.linkname == entry.name) certain_ = false;  // linked to itself, a directory stays
+    return own;
+  }
   if ((own.mode ^ target->mode) & kComparedBits || own.uid != target->uid || own.gid != target->gid ||
       own.mtime != target->mtime) {
     disputed_.insert(target->inode);
@@ -118,11 +136,11 @@ checkFileInfo Tree::fileOf(const Entry& entry) {
   return *target;
 }
 
-void Tree::header(const Entry& entry) {
+void Tree::header(const Entry& entry, const Targets& lower) {
   if (entry.name.empty() || entry.info.typeflag == tar::kGlobalHeader) return;
   const auto [path, base] = splitLast(entry.name);
   checkDirectory& parent = enter(path);
-  if (entry.like_whiteout) certain_ = false;
+  if (entry.like_whiteout || path.starts_with(archive::kWhiteoutMetaPrefix)) certain_ = false;
   if (base == kOpaque) {
     if (path.empty() && layer_ > 1) certain_ = false;
     parent.directory.clear();
@@ -136,7 +154,7 @@ void Tree::header(const Entry& entry) {
     directory.info = entry.info;
     directory.described_in = layer_;
   } else {
-    const checkFileInfo info = fileOf(entry);
+    const checkFileInfo info = fileOf(entry, lower);
     parent.directory.erase(std::string(base));
     parent.file.insert_or_assign(std::string(base), info);
   }
@@ -152,7 +170,8 @@ void Tree::headers(const std::vector<Entry>& layer) {
   }
   if (overlaps.Possible()) certain_ = false;
   std::ranges::stable_sort(sorted, {}, order);
-  for (const Entry* entry : sorted) header(*entry);
+  const Targets lower = lowerTargets(layer);
+  for (const Entry* entry : sorted) header(*entry, lower);
 }
 
 // ---- The actual tree ----

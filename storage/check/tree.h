@@ -54,7 +54,8 @@ class Tree {
 
   // False once the outcome depends on the driver or on the order of a layer's entries: a name leads through a
   // link or a file, two entries have one place, or an overlay reads one in its own way (it ignores an opaque
-  // marker in the top, and takes the device 0:0 for a whiteout).
+  // marker in the top, takes the device 0:0 for a whiteout, and unpacks the directories that aufs kept for
+  // itself).
   bool IsCertain() const { return certain_; }
 
   // The differences of `actual` from this tree, sorted by path: "-/gone", "+/new/", "/f(size:5￫7)". The
@@ -73,11 +74,13 @@ class Tree {
     std::map<std::string, checkFileInfo, std::less<>> file;  // all else; no name stands in both
   };
   class Comparison;
+  using Targets = std::map<const Entry*, checkFileInfo>;
 
-  void header(const Entry& entry);
+  void header(const Entry& entry, const Targets& lower);
   checkDirectory& subdirectory(checkDirectory& parent, std::string_view name);
   checkDirectory& enter(std::string_view path);
-  checkFileInfo fileOf(const Entry& entry);
+  Targets lowerTargets(const std::vector<Entry>& layer);
+  checkFileInfo fileOf(const Entry& entry, const Targets& lower);
   const checkFileInfo* findFile(std::string_view path);
 
   // The top comes first. A flat list owns them all, since trees are as deep as an image likes.

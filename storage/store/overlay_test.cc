@@ -238,6 +238,7 @@ TEST(StoreOnOverlay, CheckFindsNothingInOddButSoundLayers) {
       {"a whiteout behind its replacement", {{"d/"}, {"d/f"}}, {{"d/"}, {"d/g"}, {".wh.d"}}},
       {"a hard link with a header of its own", {{"a", "x"}, {"b => a"}, {"c => a", "", 0600, 7}}, {{"g"}}},
       {"a hard link through a link", {{"usr/"}, {"usr/f"}, {"lib -> usr"}, {"h => lib/f"}}, {{"g"}}},
+      {"a hard link of aufs", {{".wh..wh.plnk/1.2", "x"}, {"a => .wh..wh.plnk/1.2"}}, {{"g"}}},
       {"a file in place of its own directory", {{"d/e/"}, {"d", "x"}}, {{"g"}}},
       {"a whiteout below a file", {{"f"}}, {{"f/.wh.g"}}},
       {"an opaque marker in the root", {{"f"}}, {{".wh..wh..opq"}, {"g"}}},
