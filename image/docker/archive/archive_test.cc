@@ -177,7 +177,9 @@ TEST(DockerArchive, ThreadsMoveSpooledLayers) {
       const auto put = archive.PutSpooledLayer(std::make_unique<StringReader>(layer), info);
       if (!put && status) status = put.error();
     }
-    if (status) status = archive.Close();
+    StringReader config("{}");
+    const auto put = archive.PutBlob(config, {.Digest = digest::FromBytes("{}"), .Size = 2}, true);
+    if (status) status = put ? archive.Close() : put.error();
     return status ? hex(bytes) : status.error().Message();
   };
   EXPECT_EQ(write(false, 4 * kLarge), write(true, 4 * kLarge));

@@ -86,6 +86,7 @@ Result<UploadedBlob> Writer::PutBlob(Reader& stream, const BlobInfo& info, bool 
   TRY(checkOpen());
   if (const auto known = findLocked(info.Digest)) return *known;
   if (is_config) {
+    TRY(move_.Join());  // a failure of the last layer is not the configuration's
     std::string config = TRY(ReadAtMost(stream, limits::kManifest), "reading Config file stream");
     const std::string path = TRY(configPath(info.Digest));
     StringReader bytes(config);
