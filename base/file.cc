@@ -499,6 +499,8 @@ Result<std::pair<Fd, std::string>> createTemporary(const std::string& prefix) {
   return std::pair(std::move(fd), std::move(name));
 }
 
+std::string unfinishedPrefix(const std::string& file) { return ".tmp-" + path::Base(file); }
+
 std::string temporaryPrefix(const std::string& directory, std::string_view prefix) {
   const std::string variable = Getenv("TMPDIR");
   const std::string fallback = variable.empty() ? "/tmp" : variable;
@@ -527,7 +529,7 @@ void AtomicFileWriter::discard() {
 Result<std::unique_ptr<AtomicFileWriter>> AtomicFileWriter::New(const std::string& path, mode_t mode,
                                                                 const AtomicWriteOptions& options) {
   const std::string target = TRY(path::Absolute(path));
-  auto [fd, temporary] = TRY(createTemporary(path::Join(path::Dir(target), ".tmp-" + path::Base(target))));
+  auto [fd, temporary] = TRY(createTemporary(path::Join(path::Dir(target), unfinishedPrefix(target))));
   return std::unique_ptr<AtomicFileWriter>(
       new AtomicFileWriter(std::move(fd), std::move(temporary), target, mode, options));
 }
@@ -577,6 +579,13 @@ Status AtomicWriteFile(const std::string& path, std::string_view content, mode_t
   const Status closed = writer->Close();
   if (modified) *modified = writer->ModTime();
   return closed;
+}
+
+void RemoveUnfinishedWrites(const std::string& file) {
+  const std::string directory = path::Dir(file), prefix = unfinishedPrefix(file);
+  for (const DirectoryEntry& entry : ReadDirectory(directory).value_or(std::vector<DirectoryEntry>())) {
+    if (entry.name.starts_with(prefix)) unlink(path::Join(directory, entry.name).c_str());
+  }
 }
 
 Result<TemporaryFile> TemporaryFile::New(const std::string& directory, std::string_view prefix) {

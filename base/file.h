@@ -172,6 +172,10 @@ class AtomicFileWriter : public Writer {
 Status AtomicWriteFile(const std::string& path, std::string_view content, mode_t mode,
                        const AtomicWriteOptions& options = {}, Time* modified = nullptr);
 
+// Removes what processes left that were killed while they replaced the file. Only under a lock that all its
+// writers hold. It lists the whole directory.
+void RemoveUnfinishedWrites(const std::string& file);
+
 // ---- Temporary files and directories ----
 
 // Removes its file by name when it is destroyed, unless Keep was called.

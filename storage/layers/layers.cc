@@ -227,7 +227,7 @@ Status LayerStore::deleteInternal(Layer& layer) {
 // What stands beside the record files, also the tar-split file that a killed process was still writing.
 void LayerStore::removeFiles(const std::string& id) const {
   unlink(tspath(id).c_str());
-  records::RemoveUnfinishedWrites(tspath(id));
+  RemoveUnfinishedWrites(tspath(id));
   (void)RemoveAll(datadir(id));
 }
 

@@ -83,7 +83,7 @@ Status LayerStore::saveMounts() {
   }
   mountsLastWrite_.reset();  // written or not, what counts from here on is the file
   TRY(mountsLockfile_->RecordWrite());
-  records::RemoveUnfinishedWrites(mountspath());
+  RemoveUnfinishedWrites(mountspath());
   TRY(records::WriteStoreFile(mountspath(), json::Encode(mounts)));
   return reloadMountsIfChanged();
 }

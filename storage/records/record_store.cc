@@ -1,7 +1,5 @@
 #include "storage/records/record_store.h"
 
-#include <unistd.h>
-
 #include <deque>
 
 #include "base/limits.h"
@@ -48,13 +46,6 @@ Status WriteStoreFile(const std::string& file, std::string_view content, const A
   }
   TRY(MkdirAll(path::Dir(file), 0700));
   return AtomicWriteFile(file, content, 0600, options, modified);
-}
-
-void RemoveUnfinishedWrites(const std::string& file) {
-  const std::string directory = path::Dir(file), prefix = ".tmp-" + path::Base(file);
-  for (const DirectoryEntry& entry : ReadDirectory(directory).value_or(std::vector<DirectoryEntry>())) {
-    if (entry.name.starts_with(prefix)) unlink(path::Join(directory, entry.name).c_str());
-  }
 }
 
 template <class Record>

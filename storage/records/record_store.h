@@ -42,9 +42,6 @@ struct Layout {
 Result<std::string> ReadIfExists(const std::string& file);
 Status WriteStoreFile(const std::string& file, std::string_view content,
                       const AtomicWriteOptions& options = {}, Time* modified = nullptr);
-// Removes what processes left that were killed while they wrote the file. Only under the lock that its
-// writers hold. It lists the whole directory.
-void RemoveUnfinishedWrites(const std::string& file);
 
 template <class Record>
 class RecordStore : public SharedState {
