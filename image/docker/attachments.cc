@@ -3,6 +3,7 @@
 // annotations are the rest of the signature.
 #include <algorithm>
 
+#include "base/budget.h"
 #include "base/json.h"
 #include "base/limits.h"
 #include "base/log.h"
@@ -133,12 +134,12 @@ Result<std::vector<Signature>> dockerImageSource::getSignaturesFromSigstoreAttac
   if (!attachment) return signatures;
   const std::vector<Descriptor> layers = attachment->Layers.value_or(std::vector<Descriptor>());
   LogDebug("Found a sigstore attachment manifest with {} layers", layers.size());
-  int64_t left = limits::kSignatures;
+  Budget budget(limits::kSignatures);
   for (const Descriptor& layer : layers) {
     LogDebug("Fetching sigstore attachment {}/{}: {}", signatures.size() + 1, layers.size(), layer.Digest);
     std::string payload = TRY(getOCIDescriptorContents(ctx, *client_, *physical_ref_, layer,
-                                                       std::min<int64_t>(left, limits::kManifest)));
-    left -= static_cast<int64_t>(payload.size());
+                                                       std::min(budget.Left(), limits::kManifest)));
+    TRY(budget.Take(std::ssize(payload)));
     signatures.push_back(Sigstore{layer.MediaType, std::move(payload), layer.Annotations});
   }
   return signatures;

@@ -1,5 +1,6 @@
 #include "image/docker/source.h"
 
+#include "base/budget.h"
 #include "base/json.h"
 #include "base/limits.h"
 #include "base/log.h"
@@ -161,7 +162,7 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
   const reference::Named repository = reference::TrimNamed(docker->ref());
   std::vector<std::string> tags;
   std::set<std::string> seen;
-  int64_t left = limits::kTagList;
+  Budget budget(limits::kTagList);
   std::string path = fmt::format("/v2/{}/tags/list", repository.Path());
   while (true) {
     if (!seen.insert(path).second)
@@ -169,8 +170,8 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
     auto response = TRY(client->makeRequest(ctx, path, {}));
     if (response.status != 200)
       return Errorf("fetching tags list: {}", Wrap(registryHTTPResponseToError(response)));
-    const std::string body = TRY(ReadAtMost(*response.body, left), "reading tags list");
-    left -= static_cast<int64_t>(body.size());
+    const std::string body = TRY(ReadAtMost(*response.body, budget.Left()), "reading tags list");
+    TRY(budget.Take(std::ssize(body)));
     if (!manifest::CheckListLengths(body, kMostTags - std::ssize(tags)))
       return Errorf("reading tags list: more than {} tags", kMostTags);
     const TagList page = TRY(json::Decode<TagList>(body));
@@ -186,9 +187,7 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
     const std::string link = response.headers.Get("Link");
     if (link.empty()) return tags;
     path = TRY(nextPage(TRY(client->resolveRequestURL(path)), link));
-    left -= limits::kTagPage + static_cast<int64_t>(path.size());
-    if (left < 0)
-      return Errorf("reading tags list: exceeded maximum allowed size of {} bytes", limits::kTagList);
+    TRY(budget.Take(limits::kTagPage + std::ssize(path)), "reading tags list");
   }
 }
 
