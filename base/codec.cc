@@ -258,12 +258,13 @@ class ZstdDecoder : public Decoder {
 
 }  // namespace
 
-Result<std::unique_ptr<Reader>> Decompress(Format format, std::unique_ptr<Reader> stream) {
+Result<std::unique_ptr<Reader>> Decompress(const Context& ctx, Format format,
+                                           std::unique_ptr<Reader> stream) {
   std::unique_ptr<Decoder> decoder;
   std::string_view name;
   switch (format) {
     case Format::kNone:
-      return stream;
+      return WhileRunning(ctx, std::move(stream));
     case Format::kBzip2:
       decoder = std::make_unique<Bzip2Decoder>(), name = "bzip2";
       break;
@@ -280,7 +281,7 @@ Result<std::unique_ptr<Reader>> Decompress(Format format, std::unique_ptr<Reader
   auto reader = std::make_unique<DecodingReader>(std::move(stream), std::move(decoder), name);
   const std::string_view head = TRY(reader->Peek(Magic(format).size()));
   if (Detect(head) != format) return Errorf("{}: invalid header", name);
-  return reader;
+  return WhileRunning(ctx, std::move(reader));
 }
 
 // ---- Writing ----

@@ -36,8 +36,9 @@ constexpr std::string_view Magic(Format format) {
 Format Detect(std::string_view head);
 
 // The plain bytes of a compressed stream; of any stream, unchanged, for kNone. Fails at once when the stream
-// does not begin with a header of the format, and later with the codec's error when it is damaged.
-Result<std::unique_ptr<Reader>> Decompress(Format format, std::unique_ptr<Reader> stream);
+// does not begin with a header of the format, and later with the codec's error when it is damaged. Its reads
+// end with the context, whatever that of the compressed stream is: a kilobyte may stand for gigabytes.
+Result<std::unique_ptr<Reader>> Decompress(const Context& ctx, Format format, std::unique_ptr<Reader> stream);
 
 // Writers compress what is written and pass it on to a borrowed writer, which they do not close. The
 // compressed stream is complete only after Close.

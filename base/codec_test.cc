@@ -36,7 +36,7 @@ class SlowReader : public Reader {
 
 Result<std::string> Plain(Format format, std::string compressed, size_t step = 1 << 20,
                           size_t room = 1 << 20) {
-  auto reader = TRY(Decompress(format, std::make_unique<SlowReader>(std::move(compressed), step)));
+  auto reader = TRY(Decompress({}, format, std::make_unique<SlowReader>(std::move(compressed), step)));
   std::string plain, buffer(room, '\0');
   while (const size_t n = TRY(reader->Read(buffer))) plain.append(buffer, 0, n);
   return plain;
@@ -90,6 +90,21 @@ TEST(Codec, ReadsWhatToolsWrite) {
 }
 
 // All that a header can hold, with a checksum of its own.
+// All that is left to decode lies in memory already, where no context of the compressed stream counts.
+TEST(Codec, DecodingEndsWithItsContext) {
+  const Scratch scratch;
+  scratch.Write("a", std::string(4 << 20, 'a'));
+  for (const auto& [format, command] : kTools) {
+    Cancelable reading;
+    const auto plain =
+        *Decompress(reading.Get(), format, std::make_unique<StringReader>(scratch.Run(command + " -c a")));
+    char byte;
+    EXPECT_TRUE(plain->Read({&byte, 1}));
+    reading.Cancel();
+    EXPECT_EQ(OutcomeOf(Drain(*plain)), "context canceled") << command;
+  }
+}
+
 TEST(Codec, ReadsLongGzipHeaders) {
   const std::string stream = *FromBase64("H4sIHgAAAAAAAwUAZXh0cmFuYW1lAGNvbW1lbnQAA6XLSM3JyQcAhqYQNgUAAAA=");
   for (const size_t step : {1, 2, 7, 100}) {

@@ -100,6 +100,10 @@ Result<std::string_view> TeeReader::View(std::span<char> spare) {
   return piece;
 }
 
+std::unique_ptr<Reader> WhileRunning(const Context& ctx, std::unique_ptr<Reader> stream) {
+  return std::make_unique<TeeReader>(std::move(stream), [ctx](std::string_view) { return ctx.Check(); });
+}
+
 Status WriteCounter::Write(std::string_view data) {
   TRY(writer_.Write(data));
   Count += static_cast<int64_t>(data.size());

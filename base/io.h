@@ -150,6 +150,8 @@ class WriteCounter : public Writer {
   Writer& writer_;
 };
 
+// Fails the reads of a stream once the context has ended: for what knows of none, such as files and decoders.
+std::unique_ptr<Reader> WhileRunning(const Context& ctx, std::unique_ptr<Reader> stream);
 // Readers one after the other.
 std::unique_ptr<Reader> Concat(std::vector<std::unique_ptr<Reader>> readers);
 // `head` followed by the rest of `reader`, as after a look at its first bytes.

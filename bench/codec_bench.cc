@@ -79,7 +79,7 @@ int main(int argc, char** argv) {
     if (std::string(d.what) == "zstd -dc") Shell("zstd -q -3 -T0 <" + plain + " >" + packed);
     report(d.what, Seconds([&] {
              if (d.command) return Shell(std::string(d.command) + " <" + packed + " >/dev/null");
-             Check(Drain(*Check(codec::Decompress(d.format, Check(OpenFile(packed))))));
+             Check(Drain(*Check(codec::Decompress({}, d.format, Check(OpenFile(packed))))));
            }),
            false);
   }

@@ -33,14 +33,14 @@ Status Discard(const std::string& tree) {
 
 Status Extract(const std::string& layer, const std::string& destination) {
   const auto file = TRY(OpenFile(layer));
-  const auto plain = TRY(archive::DecompressStream(*file));
-  return chrootarchive::UntarUncompressed(*plain, destination);
+  const auto plain = TRY(archive::DecompressStream({}, *file));
+  return chrootarchive::UntarUncompressed({}, *plain, destination);
 }
 
 Status Apply(const std::string& layer, const std::string& destination) {
   const auto file = TRY(OpenFile(layer));
-  const auto plain = TRY(archive::DecompressStream(*file));
-  TRY(chrootarchive::ApplyUncompressedLayer(destination, *plain));
+  const auto plain = TRY(archive::DecompressStream({}, *file));
+  TRY(chrootarchive::ApplyUncompressedLayer({}, destination, *plain));
   return {};
 }
 

@@ -16,8 +16,8 @@ using codec::Format;
 using Metadata = std::map<std::string, std::string>;
 
 template <Format kFormat>
-Result<std::unique_ptr<Reader>> decompress(std::unique_ptr<Reader> in) {
-  return codec::Decompress(kFormat, std::move(in));
+Result<std::unique_ptr<Reader>> decompress(const Context& ctx, std::unique_ptr<Reader> in) {
+  return codec::Decompress(ctx, kFormat, std::move(in));
 }
 
 Result<std::unique_ptr<Writer>> gzipCompressor(Writer& to, Metadata&, std::optional<int> level) {
@@ -75,11 +75,11 @@ Result<Detected> DetectCompressionFormat(std::unique_ptr<Reader> in) {
   return detected;
 }
 
-Result<Decompressed> AutoDecompress(std::unique_ptr<Reader> in) {
+Result<Decompressed> AutoDecompress(const Context& ctx, std::unique_ptr<Reader> in) {
   Detected detected = TRY(DetectCompressionFormat(std::move(in)), "detecting compression");
   if (!detected.algorithm) return Decompressed{std::move(detected.stream), false};
   auto plain =
-      TRY(detected.algorithm->Decompressor()(std::move(detected.stream)), "initializing decompression");
+      TRY(detected.algorithm->Decompressor()(ctx, std::move(detected.stream)), "initializing decompression");
   return Decompressed{std::move(plain), true};
 }
 

@@ -13,8 +13,8 @@
 
 namespace compression {
 
-// Decompresses `in` to its true end. The result owns the input (lend it with Borrow).
-using DecompressorFunc = Result<std::unique_ptr<Reader>> (*)(std::unique_ptr<Reader> in);
+// Decompresses `in` to its true end, or that of the context. The result owns the input (lend it with Borrow).
+using DecompressorFunc = Result<std::unique_ptr<Reader>> (*)(const Context& ctx, std::unique_ptr<Reader> in);
 // What is written to the result arrives compressed at `to` once the result is closed; `to` stays open.
 // Annotations that describe what was written may be added to `metadata`, complete when Close has returned. No
 // level: the default.
@@ -61,7 +61,7 @@ struct Decompressed {
   std::unique_ptr<Reader> stream;
   bool was_compressed = false;
 };
-Result<Decompressed> AutoDecompress(std::unique_ptr<Reader> in);
+Result<Decompressed> AutoDecompress(const Context& ctx, std::unique_ptr<Reader> in);
 
 Result<std::unique_ptr<Writer>> CompressStreamWithMetadata(Writer& to,
                                                            std::map<std::string, std::string>& metadata,

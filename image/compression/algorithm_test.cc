@@ -23,7 +23,7 @@ TEST(Compression, DetectsAndUndoesWhatItWrites) {
       EXPECT_EQ(*ReadAtMost(*detected.stream, 1 << 20), out.text);
 
       StringReader input(out.text);
-      auto plain = *AutoDecompress(Borrow(input));
+      auto plain = *AutoDecompress({}, Borrow(input));
       EXPECT_TRUE(plain.was_compressed);
       EXPECT_EQ(*ReadAtMost(*plain.stream, 1 << 20), tar);
     }
@@ -39,7 +39,7 @@ TEST(Compression, DetectsAndUndoesWhatItWrites) {
 
 TEST(Compression, PassesOtherStreamsOn) {
   for (const std::string& text : {std::string(), std::string("\x1f\x8b"), std::string("plain and longer")}) {
-    auto plain = *AutoDecompress(std::make_unique<StringReader>(text));
+    auto plain = *AutoDecompress({}, std::make_unique<StringReader>(text));
     EXPECT_FALSE(plain.was_compressed);
     EXPECT_EQ(*ReadAtMost(*plain.stream, 100), text);
   }

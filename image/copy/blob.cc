@@ -116,9 +116,9 @@ const Algorithm* expectedCompression(std::string_view media_type) {
 // Computes the digest of the uncompressed form of what is written to it, in a thread of its own.
 std::unique_ptr<Writer> diffIDWriter(const Context& ctx, const Algorithm* compression,
                                      digest::Digest& result) {
-  return Consume(ctx, [compression, &result](const Context&, Reader& reader) -> Status {
+  return Consume(ctx, [compression, &result](const Context& ctx, Reader& reader) -> Status {
     std::unique_ptr<Reader> plain = Borrow(reader);
-    if (compression) plain = TRY(compression->Decompressor()(std::move(plain)));
+    if (compression) plain = TRY(compression->Decompressor()(ctx, std::move(plain)));
     digest::Hasher hasher;
     TRY(Drain(*SeeBeside(std::move(plain), hashInto(hasher))));
     result = hasher.Sum();
@@ -196,7 +196,7 @@ class blobPipeline {
       return Errorf("invalid digest specification {}: {}{}", Quote(digest.String()), Wrap(valid.error()),
                     unsupported ? " " + Quote(digest.Algorithm()) : "");
     }
-    source = transports::WhileRunning(transfer_.Get(), std::move(source));
+    source = WhileRunning(transfer_.Get(), std::move(source));
     stack(verifier_.emplace(digest).Check(bar.ProxyReader(std::move(source))));
     return {};
   }
@@ -295,7 +295,7 @@ class blobPipeline {
   // Also sees to the DiffID, where the layer's uncompressed content passes, or in a thread beside.
   Status changeCompression() {
     if (compression_.Decompresses()) {
-      auto plain = TRY(detected_->Decompressor()(borrowTop()));
+      auto plain = TRY(detected_->Decompressor()(transfer_.Get(), borrowTop()));
       stack(ReadAhead(std::move(plain), request_.needsDiffID ? hashInto(diff_id_hasher_) : nullptr));
     } else if (request_.needsDiffID && !detected_) {
       stack(SeeBeside(borrowTop(), hashInto(diff_id_hasher_)));

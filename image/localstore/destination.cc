@@ -31,11 +31,10 @@ struct SetUpFailure {
   std::string Message() const { return text; }
 };
 
-// Takes a blob, compressed or not, and has its plain bytes in `hasher` once it is closed. The context is
-// checked on the plain side: what the buffers hold of a blob can take minutes to decompress.
+// Takes a blob, compressed or not, and has its plain bytes in `hasher` once it is closed.
 std::unique_ptr<Writer> plainHasher(const Context& ctx, digest::Hasher& hasher) {
   return Consume(ctx, [&hasher](const Context& ctx, Reader& blob) -> Status {
-    auto plain = storage::archive::DecompressStream(blob);
+    auto plain = storage::archive::DecompressStream(ctx, blob);
     if (!plain) {
       const Error& cause = plain.error();
       return Error::Of(SetUpFailure{"setting up to decompress blob: " + cause.Message()}, {cause});
@@ -44,7 +43,7 @@ std::unique_ptr<Writer> plainHasher(const Context& ctx, digest::Hasher& hasher) 
       hasher.Update(data);
       return {};
     };
-    TRY(Drain(*SeeBeside(transports::WhileRunning(ctx, std::move(*plain)), hash)));
+    TRY(Drain(*SeeBeside(std::move(*plain), hash)));
     return {};
   });
 }

@@ -144,11 +144,11 @@ Status storageImageDestination::applyWholeBlob(const Context& ctx, const newLaye
   lock.unlock();
   if (!staged) path = TRY(copyStoredLayer(ctx, identity));
 
-  const auto blob = transports::WhileRunning(ctx, TRY(OpenFile(path), "opening file {}", Quote(path)));
+  const auto blob = WhileRunning(ctx, TRY(OpenFile(path), "opening file {}", Quote(path)));
   storage::LayerOptions options;  // with both digests given, the store hashes nothing
   options.OriginalDigest = identity.blobDigest;
   options.UncompressedDigest = identity.diffID;
-  options.StillWanted = [&ctx] { return ctx.Check(); };
+  options.Until = ctx;
   TRY(unlessInUse(store().PutLayer(layer.id, layer.parent, {}, "", false, options, blob.get())),
       "adding layer with blob {}", identity.String());
   return {};

@@ -150,8 +150,7 @@ Result<std::vector<digest::Digest>> claimedDiffIDs(std::string_view config) {
 Result<std::unique_ptr<Reader>> plainDiff(const Context& ctx, storage::Store& store,
                                           const std::string& layer) {
   TRY(ctx.Check());
-  return transports::WhileRunning(
-      ctx, ReadAhead(TRY(store.Diff("", layer, {.Compression = codec::Format::kNone}))));
+  return WhileRunning(ctx, ReadAhead(TRY(store.Diff("", layer, {.Compression = codec::Format::kNone}))));
 }
 
 }  // namespace localstore

@@ -88,11 +88,12 @@ Status checkCompression(ReaderAt& content) {
 Status inspect(const Context& ctx, ReaderAt& content, Layer& layer) {
   TRY(checkCompression(content));
   // Whatever else has no gzip header is taken for a plain archive.
-  const bool gzip = codec::Decompress(codec::Format::kGzip, std::make_unique<FromStart>(content)).has_value();
-  const auto file = transports::WhileRunning(ctx, std::make_unique<FromStart>(content));
+  const bool gzip =
+      codec::Decompress(ctx, codec::Format::kGzip, std::make_unique<FromStart>(content)).has_value();
+  const auto file = WhileRunning(ctx, std::make_unique<FromStart>(content));
   transports::Digester stored(*file, std::nullopt);
   if (gzip) {
-    const auto inflated = TRY(codec::Decompress(codec::Format::kGzip, Borrow(stored)));
+    const auto inflated = TRY(codec::Decompress(ctx, codec::Format::kGzip, Borrow(stored)));
     transports::Digester plain(*inflated, std::nullopt);
     TRY(Drain(plain));
     layer.diff_id = plain.Digest();

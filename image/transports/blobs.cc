@@ -14,10 +14,6 @@ constexpr int64_t kWriteOut = 2 << 20;
 
 }  // namespace
 
-std::unique_ptr<Reader> WhileRunning(const Context& ctx, std::unique_ptr<Reader> stream) {
-  return std::make_unique<TeeReader>(std::move(stream), [ctx](std::string_view) { return ctx.Check(); });
-}
-
 Digester::Digester(Reader& stream, std::optional<digest::Digest> known) : stream_(Borrow(stream)) {
   if (known) {
     digest_ = std::move(*known);

@@ -15,9 +15,6 @@
 
 namespace transports {
 
-// Fails the reads of a stream once the context has ended: for files, which know of none.
-std::unique_ptr<Reader> WhileRunning(const Context& ctx, std::unique_ptr<Reader> stream);
-
 // Passes a borrowed stream on, and hashes it beside the reader's own work unless the digest is known already.
 // A known digest is trusted, not checked.
 class Digester : public Reader {

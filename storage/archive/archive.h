@@ -147,7 +147,8 @@ struct OverwriteError {
 // Extracts a stream, compressed or not, into a directory; Unpack takes it uncompressed. Nothing outside the
 // destination is touched, whatever names and links the archive holds. After an error, what was extracted
 // stays.
-Status Untar(Reader& stream, const std::string& destination, const TarOptions& options = {});
+Status Untar(const Context& ctx, Reader& stream, const std::string& destination,
+             const TarOptions& options = {});
 Status Unpack(Reader& stream, const std::string& destination, const TarOptions& options);
 
 }  // namespace storage::archive

@@ -137,7 +137,7 @@ std::vector<std::pair<std::string, Extract>> extractors() {
       {"UntarUncompressed",
        [](const std::string& archive, const std::string& destination, const TarOptions& options) {
          StringReader stream(archive);
-         return chrootarchive::UntarUncompressed(stream, destination, options);
+         return chrootarchive::UntarUncompressed({}, stream, destination, options);
        }},
       {"UnpackLayer",
        [](const std::string& archive, const std::string& destination, const TarOptions& options) -> Status {
@@ -148,7 +148,7 @@ std::vector<std::pair<std::string, Extract>> extractors() {
       {"ApplyUncompressedLayer",
        [](const std::string& archive, const std::string& destination, const TarOptions& options) -> Status {
          StringReader stream(archive);
-         TRY(chrootarchive::ApplyUncompressedLayer(destination, stream, options));
+         TRY(chrootarchive::ApplyUncompressedLayer({}, destination, stream, options));
          return {};
        }}};
 }
@@ -540,7 +540,7 @@ TEST_F(ArchiveTest, AgreesWithOtherArchivers) {
       fresh("t");
       run(std::string(program) + " -cf - -C s . | " + filter + " > theirs");
       const auto stream = *OpenFile(in("theirs"));
-      const Status status = Untar(*stream, in("t"), {});
+      const Status status = Untar({}, *stream, in("t"), {});
       ASSERT_TRUE(status) << program << " " << filter << ": " << status.error().Message();
       got = Snapshot(in("t"));
       got["/"] = wanted.at("/");

@@ -50,7 +50,7 @@ TEST(Backlog, ThreadsOfTheHelperReadNothingFromTheLayer) {
   const std::string archive = Archive(members);
   StringReader stream(archive);
   setenv("GLIBC_TUNABLES", "glibc.malloc.arena_test=1", 1);  // as on a machine of more than eight cores
-  const Status unpacked = chrootarchive::UntarUncompressed(stream, scratch.Path("ours"));
+  const Status unpacked = chrootarchive::UntarUncompressed({}, stream, scratch.Path("ours"));
   unsetenv("GLIBC_TUNABLES");
   ASSERT_TRUE(unpacked);
   scratch.Run("mkdir theirs; tar -C theirs -x; for d in $(seq 0 11); do diff -r ours/$d theirs/$d; done",

@@ -144,22 +144,23 @@ TEST(Compression, Streams) {
   for (const Compression compression : {Compression::kNone, Compression::kGzip, Compression::kZstd}) {
     // Several members, as chunked layers have them, are one stream.
     StringReader stream(compress(compression, big) + compress(compression, "end"));
-    EXPECT_TRUE(*ReadAtMost(**DecompressStream(stream), 1 << 30) == big + "end") << Extension(compression);
+    EXPECT_TRUE(*ReadAtMost(**DecompressStream({}, stream), 1 << 30) == big + "end")
+        << Extension(compression);
   }
   StringReader empty("");
-  EXPECT_EQ(*ReadAtMost(**DecompressStream(empty), 10), "");
+  EXPECT_EQ(*ReadAtMost(**DecompressStream({}, empty), 10), "");
   for (const Compression compression : {Compression::kGzip, Compression::kZstd}) {
     std::string whole = compress(compression, big);
     whole.pop_back();
     StringReader cut(whole);
-    const auto stream = DecompressStream(cut);
+    const auto stream = DecompressStream({}, cut);
     EXPECT_FALSE(stream && Drain(**stream)) << Extension(compression);
   }
   // Leaving early ends the program and everything that reads the stream.
   const std::string endless = compress(Compression::kGzip, std::string(100 << 20, 'z'));
   StringReader source(endless);
   char byte;
-  EXPECT_TRUE((*DecompressStream(source))->Read({&byte, 1}));
+  EXPECT_TRUE((*DecompressStream({}, source))->Read({&byte, 1}));
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ class BufferedWriter : public Writer {
 
 }  // namespace
 
-Result<std::unique_ptr<Reader>> DecompressStream(Reader& stream) {
+Result<std::unique_ptr<Reader>> DecompressStream(const Context& ctx, Reader& stream) {
   std::string start(10, '\0');
   start.resize(TRY(ReadUpTo(stream, start)));
   const Compression compression = DetectCompression(start);
@@ -74,9 +74,9 @@ Result<std::unique_ptr<Reader>> DecompressStream(Reader& stream) {
     if (compression != format) continue;
     const std::string path = getFilterPath(program);
     if (path.empty()) continue;
-    return FilterThrough({}, {.program = path, .arguments = {program, "-d"}}, std::move(whole));
+    return FilterThrough(ctx, {.program = path, .arguments = {program, "-d"}}, std::move(whole));
   }
-  return codec::Decompress(compression, std::move(whole));
+  return codec::Decompress(ctx, compression, std::move(whole));
 }
 
 Result<std::unique_ptr<Writer>> CompressStream(Writer& to, Compression compression) {

@@ -20,8 +20,8 @@ std::string_view Extension(Compression compression);
 
 // The plain bytes of a stream of any of these formats, or of none, to the true end of the stream. gzip and
 // zstd are left to pigz and zstd where these are installed. The stream is borrowed; nobody reads it once the
-// result is destroyed.
-Result<std::unique_ptr<Reader>> DecompressStream(Reader& stream);
+// result is destroyed. Its reads end with the context.
+Result<std::unique_ptr<Reader>> DecompressStream(const Context& ctx, Reader& stream);
 
 // Writes to a borrowed writer, which is not closed: none, gzip and zstd, else
 // "unsupported compression format" and its name.

@@ -39,8 +39,8 @@ Extractor::Settings UnpackSettings(const TarOptions& options) {
           .devices = !options.NoDevices};
 }
 
-Status Untar(Reader& stream, const std::string& destination, const TarOptions& options) {
-  const auto plain = TRY(DecompressStream(stream));
+Status Untar(const Context& ctx, Reader& stream, const std::string& destination, const TarOptions& options) {
+  const auto plain = TRY(DecompressStream(ctx, stream));
   TRY(Unpack(*plain, path::Clean(destination), options));
   // Damage behind the end of the archive is found where the compressed stream ends.
   TRY(Drain(*plain));

@@ -33,15 +33,15 @@ ProcessCommand helper(std::vector<std::string> arguments) {
   return command;
 }
 
-Status invokeUnpack(Reader& stream, const std::string& destination, const archive::TarOptions& options,
-                    const std::string& root) {
+Status invokeUnpack(const Context& ctx, Reader& stream, const std::string& destination,
+                    const archive::TarOptions& options, const std::string& root) {
   if (root.empty()) return Errorf("must specify a root to chroot to");
   const Fd json = TRY(asFile(json::Encode(options) + "\n"), "untar pipe failure");
   std::string inside = TRY(path::Relative(root, destination));
   inside = path::Join("/", inside);
   ProcessCommand command = helper({"storage-untar", inside, root});
   command.extra = {json.Get()};
-  const auto output = TRY(RunProcess({}, command, stream), "untar error on re-exec cmd");
+  const auto output = TRY(RunProcess(ctx, command, stream), "untar error on re-exec cmd");
   if (output.status) return {};
   const Error failed = Errorf("unpacking failed (error: {}; output: {}{})", Wrap(output.status.error()),
                               output.out, output.err);
@@ -67,29 +67,30 @@ archive::TarOptions DefaultOptions() {
   return options;
 }
 
-Status UntarUncompressed(Reader& stream, const std::string& destination, const archive::TarOptions& options) {
-  return untarHandler(stream, destination, options, false, destination);
+Status UntarUncompressed(const Context& ctx, Reader& stream, const std::string& destination,
+                         const archive::TarOptions& options) {
+  return untarHandler(ctx, stream, destination, options, false, destination);
 }
 
-Status untarHandler(Reader& stream, const std::string& destination, const archive::TarOptions& options,
-                    bool decompress, const std::string& root) {
+Status untarHandler(const Context& ctx, Reader& stream, const std::string& destination,
+                    const archive::TarOptions& options, bool decompress, const std::string& root) {
   const std::string clean = path::Clean(destination);
   if (const Status exists = Exists(clean); !exists && IsNotExist(exists.error())) {
     const idtools::IDPair owner = idtools::IDMappings(options.UIDMaps, options.GIDMaps).RootPair();
     TRY(idtools::MkdirAllAndChownNew(TRY(path::Absolute(clean)), 0755, owner));
   }
-  if (!decompress) return invokeUnpack(stream, clean, options, root);
-  const auto plain = TRY(archive::DecompressStream(stream));
-  return invokeUnpack(*plain, clean, options, root);
+  if (!decompress) return invokeUnpack(ctx, stream, clean, options, root);
+  const auto plain = TRY(archive::DecompressStream(ctx, stream));
+  return invokeUnpack(ctx, *plain, clean, options, root);
 }
 
-Result<int64_t> ApplyUncompressedLayer(const std::string& destination, Reader& layer,
+Result<int64_t> ApplyUncompressedLayer(const Context& ctx, const std::string& destination, Reader& layer,
                                        const archive::TarOptions& options) {
   ProcessCommand command = helper({"storage-applyLayer", path::Clean(destination)});
   command.environment.emplace();
   for (char** entry = environ; entry && *entry; ++entry) command.environment->emplace_back(*entry);
   command.environment->push_back("OPT=" + json::Encode(options));
-  const auto output = TRY(RunProcess({}, command, layer));
+  const auto output = TRY(RunProcess(ctx, command, layer));
   if (!output.status) {
     return Errorf("ApplyLayer stdout: {} stderr: {} {}", output.out, output.err, Wrap(output.status.error()));
   }

@@ -55,6 +55,7 @@ struct CreateOpts {
 };
 
 struct ApplyDiffOpts {
+  Context Until;           // ends the unpacking, too
   Reader* Diff = nullptr;  // the plain tar stream, borrowed; it may be left unread behind the archive's end
   idtools::IDMappings Mappings;
   std::string MountLabel;

@@ -139,7 +139,7 @@ Result<int64_t> NaiveDiffDriver::ApplyDiff(const std::string& id, const std::str
   const auto start = std::chrono::steady_clock::now();
   LogDebug("Start untar layer");
   const Result<int64_t> size =
-      chrootarchive::ApplyUncompressedLayer(layer.Path(), *options.Diff, tar_options);
+      chrootarchive::ApplyUncompressedLayer(options.Until, layer.Path(), *options.Diff, tar_options);
   if (!size) {
     LogError("While applying layer: {}", size.error());
     return size;

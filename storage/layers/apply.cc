@@ -60,12 +60,6 @@ tarsplit::ContentIn whereContentStays(const tar::Header& member) {
   return whiteout ? tarsplit::ContentIn::kRecord : tarsplit::ContentIn::kFile;
 }
 
-std::unique_ptr<Reader> whileWanted(std::unique_ptr<Reader> stream, const LayerOptions& options) {
-  if (!options.StillWanted) return stream;
-  return std::make_unique<TeeReader>(std::move(stream),
-                                     [&options](std::string_view) { return options.StillWanted(); });
-}
-
 drivers::ApplyDiffWithDifferOpts withDefaults(drivers::ApplyDiffWithDifferOpts options, const Layer& layer) {
   if (options.Mappings.Empty() && options.MountLabel.empty()) {
     options.Mappings = MappingsOf(layer);
@@ -111,7 +105,7 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
              plain_known = isSha256(options.UncompressedDigest);
   Meter original(!original_known), plain(!plain_known && compression != archive::Compression::kNone);
   const auto arriving = SeeBeside(Prepend(std::move(head), Borrow(diff)), original.See());
-  auto decompressed = ReadAhead(whileWanted(TRY(archive::DecompressStream(*arriving)), options), plain.See());
+  auto decompressed = ReadAhead(TRY(archive::DecompressStream(options.Until, *arriving)), plain.See());
 
   const auto tar_split = TRY(newTarSplit(layer.ID));
   const auto tar_split_gzip = TRY(codec::GzipWriter(*tar_split, 1));
@@ -125,7 +119,8 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   const auto recorded = tarsplit::Record(std::move(decompressed), *tar_split_gzip, see);
 
   const bool shifted = isShifted(layer, shift);
-  const drivers::ApplyDiffOpts applied{.Diff = recorded.get(),
+  const drivers::ApplyDiffOpts applied{.Until = options.Until,
+                                       .Diff = recorded.get(),
                                        .Mappings = shifted ? shift : MappingsOf(layer),
                                        .MountLabel = layer.MountLabel,
                                        .Shifted = shifted};
@@ -170,7 +165,8 @@ bool LayerStore::mayHaveMetLinks(const Layer& layer, const LayerOptions& options
 // Reads all of the layer's files once more: the content of one that was overwritten is nowhere.
 Status LayerStore::checkComesBack(const Layer& layer, const LayerOptions& options) {
   auto stream = plainDiff({.ID = layer.ID});
-  const Result<int64_t> read = stream ? Drain(*whileWanted(std::move(*stream), options)) : stream.error();
+  const Result<int64_t> read =
+      stream ? Drain(*WhileRunning(options.Until, std::move(*stream))) : stream.error();
   if (read) return {};
   (void)RemoveAll(tspath(layer.ID));
   return Errorf("reading back a layer that may overwrite its own files: {}", Wrap(read.error()));

@@ -41,7 +41,7 @@ Result<Stream> blobAs(drivers::AdditionalLayer& additional, archive::Compression
   const Layer info = TRY(ReadLayerInfo(additional));
   Stream blob = TRY(additional.Blob());
   if (info.CompressionType == compression) return blob;
-  Stream plain = TRY(archive::DecompressStream(*blob));
+  Stream plain = TRY(archive::DecompressStream({}, *blob));
   return compress(WithOwner(std::move(plain), std::move(blob)), compression);
 }
 
@@ -116,7 +116,7 @@ Result<Stream> LayerStore::Diff(const std::string& from, const std::string& to, 
 Result<Stream> LayerStore::plainDiff(const drivers::DiffSides& sides) {
   auto tar_split = OpenFile(tspath(sides.ID));
   if (!tar_split && IsNotExist(tar_split.error())) return driver_->Diff(sides);
-  Stream entries = TRY(codec::Decompress(codec::Format::kGzip, TRY(std::move(tar_split))));
+  Stream entries = TRY(codec::Decompress({}, codec::Format::kGzip, TRY(std::move(tar_split))));
 
   auto getter = newFileGetter(sides.ID);
   if (!getter) return ListErrors({Errorf("creating file-getter: {}", Wrap(getter.error()))}).error();

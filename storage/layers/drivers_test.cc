@@ -237,7 +237,7 @@ const bool orphaning = AddTestEntry("test-orphan-helper", [](int, char** argv) {
       return raise(SIGKILL);
     }
   } stream;
-  (void)chrootarchive::ApplyUncompressedLayer(argv[1], stream, {});
+  (void)chrootarchive::ApplyUncompressedLayer({}, argv[1], stream, {});
 });
 
 TEST(LayersOnDrivers, AHelperEndsWithItsParent) {

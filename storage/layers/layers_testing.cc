@@ -27,7 +27,7 @@ namespace storage::layers {
                                             const idtools::IDMappings&, const drivers::CreateOpts&, bool) {
   return run("CreateFromTemplate " + id + " " + template_id, [&]() -> ::Status {
     TRY(MkdirAll(dir(id), 0755));
-    return archive::Untar(*TRY(archive::TarWithOptions(dir(template_id), {})), dir(id));
+    return archive::Untar({}, *TRY(archive::TarWithOptions(dir(template_id), {})), dir(id));
   });
 }
 

@@ -58,9 +58,7 @@ struct LayerOptions : IDMappingOptions {
   bool Volatile = false;
   std::vector<LayerBigDataOption> BigData;
   FlagMap Flags;
-  // If set, any thread asks it between the pieces of the decompressed stream, and its error ends the
-  // unpacking. The stream itself cannot do that in time: its last kilobytes may stand for gigabytes.
-  std::function<Status()> StillWanted;
+  Context Until;  // its end is that of the unpacking, whatever is left of the stream
 };
 
 struct DiffOptions {

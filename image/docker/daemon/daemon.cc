@@ -78,7 +78,8 @@ class daemonImageSource : public tarfile::Source {
 Result<std::unique_ptr<ImageSource>> daemonReference::NewImageSource(const Context& ctx,
                                                                      const SystemContext& sys) const {
   const auto engine = TRY(Engine::New(sys), "initializing docker engine client");
-  auto archive = TRY(tarfile::Reader::FromStream(sys, TRY(engine->SaveImage(ctx, StringWithinTransport()))));
+  auto archive =
+      TRY(tarfile::Reader::FromStream(ctx, sys, TRY(engine->SaveImage(ctx, StringWithinTransport()))));
   return std::make_unique<daemonImageSource>(shared_from_this(), std::move(archive));
 }
 

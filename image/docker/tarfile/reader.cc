@@ -32,18 +32,18 @@ Result<std::unique_ptr<Reader>> Reader::FromFile(const Context& ctx, const Syste
   Fd file = TRY(OpenWithoutWaiting(path), "opening file {}", Quote(path));
   WaitingReader stream(ctx, TRY(Duplicate(file.Get())), path);
   const bool seekable = lseek(file.Get(), 0, SEEK_CUR) >= 0;
-  if (!seekable) return FromStream(sys, Borrow(stream));
+  if (!seekable) return FromStream(ctx, sys, Borrow(stream));
   auto plain =
-      TRY(compression::AutoDecompress(Borrow(stream)), "detecting compression for file {}", Quote(path));
+      TRY(compression::AutoDecompress(ctx, Borrow(stream)), "detecting compression for file {}", Quote(path));
   if (!plain.was_compressed) return open(std::make_shared<FileReader>(std::move(file), path), {});
-  return FromStream(sys, std::move(plain.stream));
+  return FromStream(ctx, sys, std::move(plain.stream));
 }
 
-Result<std::unique_ptr<Reader>> Reader::FromStream(const SystemContext& sys,
+Result<std::unique_ptr<Reader>> Reader::FromStream(const Context& ctx, const SystemContext& sys,
                                                    std::unique_ptr<::Reader> stream) {
   TemporaryFile temporary =
       TRY(CreateBigFileTemp(sys.BigFilesTemporaryDir, "docker-tar"), "creating temporary file");
-  const auto plain = TRY(compression::AutoDecompress(std::move(stream)), "auto-decompressing input");
+  const auto plain = TRY(compression::AutoDecompress(ctx, std::move(stream)), "auto-decompressing input");
   FunctionWriter writer([&](std::string_view data) { return WriteAll(temporary.Descriptor(), data); });
   TRY(Copy(writer, *plain.stream), "copying contents to temporary file {}", Quote(temporary.Path()));
   auto file = std::make_shared<FileReader>(temporary.TakeDescriptor(), temporary.Path());
@@ -141,39 +141,39 @@ Result<Reader::Chosen> Reader::ChooseManifestItem(const std::optional<reference:
 
 Status Source::Close() { return close_archive_ ? archive_->Close() : Status(); }
 
-const Result<Source::Data>& Source::data() {
-  std::call_once(loaded_, [this] { data_ = load(); });
+const Result<Source::Data>& Source::data(const Context& ctx) {
+  std::call_once(loaded_, [&] { data_ = load(ctx); });
   return *data_;
 }
 
-Result<Source::Data> Source::load() const {
+Result<Source::Data> Source::load(const Context& ctx) const {
   const ManifestItem& item = *TRY(archive_->ChooseManifestItem(ref_, source_index_)).item;
   std::string text = TRY(archive_->ReadComponent(item.Config, limits::kManifest));
   const auto config =
       TRY(json::Decode<manifest::Schema2Image>(text), "decoding tar config {}", Quote(item.Config));
   if (!config.RootFS) return Errorf("Invalid image config (rootFS is not set): {}", Quote(item.Config));
   Data data;
-  data.layers = TRY(prepareLayerData(item, config.RootFS->DiffIDs));
+  data.layers = TRY(prepareLayerData(ctx, item, config.RootFS->DiffIDs));
   data.config_digest = digest::FromBytes(text);
   data.config = std::move(text);
   data.diff_ids = config.RootFS->DiffIDs;
   return data;
 }
 
-Result<int64_t> Source::uncompressedSize(const std::string& path) const {
+Result<int64_t> Source::uncompressedSize(const Context& ctx, const std::string& path) const {
   auto component = archive_->OpenComponent(path);
   if (!component && component.error().Is(kMissing)) {
     return Errorf("Some layer tarfiles are missing in the tarball");
   }
   if (!component) return component.error();
-  const auto plain = TRY(compression::AutoDecompress(std::move(component->stream)),
+  const auto plain = TRY(compression::AutoDecompress(ctx, std::move(component->stream)),
                          "auto-decompressing {} to determine its size", Quote(path));
   if (!plain.was_compressed) return component->size;
   return TRY(Drain(*plain.stream), "reading {} to find its size", Quote(path));
 }
 
 Result<std::map<digest::Digest, Source::Layer>> Source::prepareLayerData(
-    const ManifestItem& item, const std::vector<digest::Digest>& diff_ids) const {
+    const Context& ctx, const ManifestItem& item, const std::vector<digest::Digest>& diff_ids) const {
   if (item.Layers.size() != diff_ids.size()) {
     return Errorf("Inconsistent layer count: {} in manifest, {} in config", item.Layers.size(),
                   diff_ids.size());
@@ -191,7 +191,7 @@ Result<std::map<digest::Digest, Source::Layer>> Source::prepareLayerData(
   // Compressed layers are read to their end for it, so they share the cores.
   std::vector<std::future<Result<int64_t>>> sizes;
   for (const auto& [path, layer] : by_path) {
-    sizes.push_back(Pool::Shared().Submit([this, &path = path] { return uncompressedSize(path); }));
+    sizes.push_back(Pool::Shared().Submit([&, &path = path] { return uncompressedSize(ctx, path); }));
   }
   std::vector<Result<int64_t>> found;
   for (auto& size : sizes) found.push_back(size.get());
@@ -200,10 +200,11 @@ Result<std::map<digest::Digest, Source::Layer>> Source::prepareLayerData(
   return layers;
 }
 
-Result<ManifestBlob> Source::GetManifest(const Context&, const InstanceDigest& instance) {
+Result<ManifestBlob> Source::GetManifest(const Context& ctx, const InstanceDigest& instance) {
   if (instance) return Errorf("Manifest lists are not supported by \"docker-daemon:\"");
-  if (!data()) return data().error();
-  const Data& image = *data();
+  const Result<Data>& loaded = data(ctx);
+  if (!loaded) return loaded.error();
+  const Data& image = *loaded;
   // The digests are those of the uncompressed layers, as GetBlob serves them, but the usual type is the gzip
   // one.
   std::vector<manifest::Schema2Descriptor> layers;
@@ -216,9 +217,10 @@ Result<ManifestBlob> Source::GetManifest(const Context&, const InstanceDigest& i
   return ManifestBlob{TRY(manifest.Serialize()), manifest::kSchema2Type};
 }
 
-Result<BlobStream> Source::GetBlob(const Context&, const BlobInfo& info, BlobInfoCache&) {
-  if (!data()) return data().error();
-  const Data& image = *data();
+Result<BlobStream> Source::GetBlob(const Context& ctx, const BlobInfo& info, BlobInfoCache&) {
+  const Result<Data>& loaded = data(ctx);
+  if (!loaded) return loaded.error();
+  const Data& image = *loaded;
   if (info.Digest == image.config_digest) {
     return BlobStream{std::make_unique<StringReader>(image.config),
                       static_cast<int64_t>(image.config.size())};
@@ -226,8 +228,8 @@ Result<BlobStream> Source::GetBlob(const Context&, const BlobInfo& info, BlobInf
   const auto layer = image.layers.find(info.Digest);
   if (layer == image.layers.end()) return Errorf("Unknown blob {}", info.Digest);
   Reader::Component component = TRY(archive_->OpenComponent(layer->second.path));
-  auto plain = TRY(compression::AutoDecompress(std::move(component.stream)), "auto-decompressing blob {}",
-                   info.Digest);
+  auto plain = TRY(compression::AutoDecompress(ctx, std::move(component.stream)),
+                   "auto-decompressing blob {}", info.Digest);
   return BlobStream{std::move(plain.stream), layer->second.size};
 }
 

@@ -23,7 +23,7 @@ class Reader {
   // file, which is removed by Close or with the Reader.
   static Result<std::unique_ptr<Reader>> FromFile(const Context& ctx, const SystemContext& sys,
                                                   const std::string& path);
-  static Result<std::unique_ptr<Reader>> FromStream(const SystemContext& sys,
+  static Result<std::unique_ptr<Reader>> FromStream(const Context& ctx, const SystemContext& sys,
                                                     std::unique_ptr<::Reader> stream);
   Status Close();
 
@@ -94,10 +94,10 @@ class Source : public ImageSource {
     std::vector<digest::Digest> diff_ids;
     std::map<digest::Digest, Layer> layers;
   };
-  const Result<Data>& data();
-  Result<Data> load() const;
-  Result<int64_t> uncompressedSize(const std::string& path) const;
-  Result<std::map<digest::Digest, Layer>> prepareLayerData(const ManifestItem& item,
+  const Result<Data>& data(const Context& ctx);
+  Result<Data> load(const Context& ctx) const;
+  Result<int64_t> uncompressedSize(const Context& ctx, const std::string& path) const;
+  Result<std::map<digest::Digest, Layer>> prepareLayerData(const Context& ctx, const ManifestItem& item,
                                                            const std::vector<digest::Digest>& diff_ids) const;
 
   const std::shared_ptr<Reader> archive_;

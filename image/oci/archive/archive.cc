@@ -90,7 +90,7 @@ Result<TemporaryLayout> createUntarTempDir(const Context& ctx, const SystemConte
   WaitingReader archive(ctx, TRY(std::move(file)), ref.ResolvedFile());
   TemporaryLayout layout = TRY(createOCIRef(sys, ref.Image()), "creating oci reference");
   const std::string& path = layout.directory.Path();
-  const Status unpacked = storage::archive::Untar(archive, path, {.NoLchown = true, .NoDevices = true});
+  const Status unpacked = storage::archive::Untar(ctx, archive, path, {.NoLchown = true, .NoDevices = true});
   if (!unpacked) {
     return afterCleanUp(layout, Errorf("untarring file {}: {}", Quote(path), Wrap(unpacked.error())));
   }

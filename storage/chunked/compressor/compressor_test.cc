@@ -35,7 +35,7 @@ Result<Blob> Compress(std::string_view archive, std::optional<int> level, size_t
 
 std::string Unzstd(std::string_view compressed) {
   auto plain =
-      *codec::Decompress(codec::Format::kZstd, std::make_unique<StringReader>(std::string(compressed)));
+      *codec::Decompress({}, codec::Format::kZstd, std::make_unique<StringReader>(std::string(compressed)));
   return *ReadAtMost(*plain, 1 << 30);
 }
 

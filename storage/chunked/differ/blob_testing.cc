@@ -103,7 +103,7 @@ TestBlob Forged(const std::string& archive, const std::function<void(Entries&)>&
   if (forge_toc) forge_toc(entries);
 
   const auto plain =
-      codec::Decompress(codec::Format::kGzip, std::make_unique<StringReader>(manifest.tar_split->gzip));
+      codec::Decompress({}, codec::Format::kGzip, std::make_unique<StringReader>(manifest.tar_split->gzip));
   std::string records = ReadAtMost(**plain, 1 << 30).value();
   if (forge_tar_split) forge_tar_split(records);
   StringWriter packed;

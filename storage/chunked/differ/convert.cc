@@ -71,7 +71,7 @@ Result<ConvertedBlob> convertTarToZstdChunked(const Context& ctx, RangeReader& s
                                               const std::string& directory) {
   const File downloaded = TRY(copyAllBlobToFile(ctx, source, blob_digest, blob_size, directory));
   SectionReader blob(downloaded, 0, TRY(downloaded->Size()));
-  const auto plain = TRY(archive::DecompressStream(blob));
+  const auto plain = TRY(archive::DecompressStream(ctx, blob));
 
   const File converted = TRY(createUnnamed(directory));
   FileWriter out(TRY(Duplicate(converted->Descriptor())), directory);

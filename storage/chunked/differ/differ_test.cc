@@ -57,7 +57,7 @@ std::string differenceTo(TestStore& store, const std::string& id, const std::str
 }
 
 std::string reassembled(const std::string& tar_split, const std::string& directory) {
-  auto records = codec::Decompress(codec::Format::kGzip, std::make_unique<StringReader>(tar_split));
+  auto records = codec::Decompress({}, codec::Format::kGzip, std::make_unique<StringReader>(tar_split));
   const auto open = [&](const std::string& name) -> Result<std::unique_ptr<Reader>> {
     return TRY(OpenFile(directory + "/" + name));
   };

@@ -216,7 +216,7 @@ class FileAssembler {
   // The range of a chunk may go on into the next headers: it is decoded no further than its size.
   Status appendRemote(const missingPart& part) {
     LimitedReader encoded(remote_, static_cast<int64_t>(part.SourceChunk.Length));
-    const auto plain = TRY(codec::Decompress(blob_.encoding, Borrow(encoded)));
+    const auto plain = TRY(codec::Decompress(ctx_, blob_.encoding, Borrow(encoded)));
     TRY(append(*plain, part.UncompressedSize));
     while (encoded.Left() > 0) TRY(ReadFull(encoded, room(encoded.Left())));
     return {};

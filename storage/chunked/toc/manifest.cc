@@ -175,14 +175,15 @@ Result<Tables> fetchTables(const Context& ctx, RangeReader& source, const Positi
 }
 
 // The plain form of a table, which fails where it goes beyond its declared size.
-Result<std::unique_ptr<Reader>> decodeAndValidateBlob(std::string blob, uint64_t plain_size,
-                                                      const digest::Digest& expected) {
+Result<std::unique_ptr<Reader>> decodeAndValidateBlob(const Context& ctx, std::string blob,
+                                                      uint64_t plain_size, const digest::Digest& expected) {
   TRY(expected.Validate(), "invalid digest {}", Quote(expected.String()));
   const digest::Digest found = digest::FromBytes(blob, expected.Algorithm());
   if (found != expected) {
     return Errorf("invalid blob checksum, expected checksum {}, got {}", expected, found);
   }
-  auto plain = TRY(codec::Decompress(codec::Format::kZstd, std::make_unique<StringReader>(std::move(blob))));
+  auto plain =
+      TRY(codec::Decompress(ctx, codec::Format::kZstd, std::make_unique<StringReader>(std::move(blob))));
   auto count = [plain_size, seen = uint64_t{0}](std::string_view data) mutable -> Status {
     seen += data.size();
     if (seen > plain_size) return Errorf("more than the declared {} bytes", plain_size);
@@ -191,8 +192,9 @@ Result<std::unique_ptr<Reader>> decodeAndValidateBlob(std::string blob, uint64_t
   return std::make_unique<TeeReader>(std::move(plain), count);
 }
 
-Result<std::string> decodeToc(std::string blob, uint64_t plain_size, const digest::Digest& expected) {
-  const auto plain = TRY(decodeAndValidateBlob(std::move(blob), plain_size, expected));
+Result<std::string> decodeToc(const Context& ctx, std::string blob, uint64_t plain_size,
+                              const digest::Digest& expected) {
+  const auto plain = TRY(decodeAndValidateBlob(ctx, std::move(blob), plain_size, expected));
   std::string text(plain_size, '\0');
   text.resize(TRY(ReadUpTo(*plain, text)));
   TRY(Drain(*plain));
@@ -201,17 +203,14 @@ Result<std::string> decodeToc(std::string blob, uint64_t plain_size, const diges
 
 // The plain form is ten times as big as the compressed ones, and only passes by: from the decoder to the
 // check and, beside that, into the compression that the store keeps it in.
-Result<TarSplit> checkTarSplit(const Context& ctx, const format::TOC& toc, std::unique_ptr<Reader> plain) {
+Result<TarSplit> checkTarSplit(const format::TOC& toc, std::unique_ptr<Reader> plain) {
   TarSplit result;
   FunctionWriter keep([&](std::string_view data) -> Status {
     result.gzip += data;
     return std::ssize(result.gzip) <= limits::kStoreFile ? Status() : Errorf("tar-split too big");
   });
   const auto gzip = TRY(codec::GzipWriter(keep, 1));
-  TeeReader records(std::move(plain), [&](std::string_view data) -> Status {
-    TRY(ctx.Check());
-    return gzip->Write(data);
-  });
+  TeeReader records(std::move(plain), [&](std::string_view data) { return gzip->Write(data); });
   result.stream_size = TRY(ensureTOCMatchesTarSplit(toc, records), "tar-split and TOC data is inconsistent");
   TRY(gzip->Close());
   return result;
@@ -226,7 +225,7 @@ Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source
   Tables tables = TRY(fetchTables(ctx, source, at));
 
   Manifest manifest{.encoding = codec::Format::kZstd, .offset = static_cast<int64_t>(at.toc.range.Offset)};
-  manifest.text = TRY(decodeToc(std::move(tables.toc), at.toc.plain_size, toc_digest),
+  manifest.text = TRY(decodeToc(ctx, std::move(tables.toc), at.toc.plain_size, toc_digest),
                       "validating and decompressing TOC");
   manifest.toc = std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text), "unmarshaling TOC"));
 
@@ -236,9 +235,10 @@ Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source
     return Errorf("TOC requires a tar-split, but the {} annotation does not describe a position",
                   format::kTarSplitPositionKey);
   }
-  auto plain = TRY(decodeAndValidateBlob(std::move(tables.tar_split), at.tar_split->plain_size, split_digest),
-                   "validating and decompressing tar-split");
-  manifest.tar_split = TRY(checkTarSplit(ctx, *manifest.toc, std::move(plain)));
+  auto plain =
+      TRY(decodeAndValidateBlob(ctx, std::move(tables.tar_split), at.tar_split->plain_size, split_digest),
+          "validating and decompressing tar-split");
+  manifest.tar_split = TRY(checkTarSplit(*manifest.toc, std::move(plain)));
   return manifest;
 }
 
@@ -260,8 +260,8 @@ Result<int64_t> readTocOffset(const Context& ctx, RangeReader& source, int64_t f
 }
 
 // The TOC is the last member of the archive.
-Result<std::string> readTocMember(Reader& compressed) {
-  const auto plain = TRY(codec::Decompress(codec::Format::kGzip, Borrow(compressed)));
+Result<std::string> readTocMember(const Context& ctx, Reader& compressed) {
+  const auto plain = TRY(codec::Decompress(ctx, codec::Format::kGzip, Borrow(compressed)));
   tar::ArchiveReader archive(*plain);
   const tar::Header* const header = TRY(archive.Next());
   if (!header) return ErrUnexpectedEnd;
@@ -288,7 +288,7 @@ Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& sou
   const ByteRange range{static_cast<uint64_t>(manifest.offset), static_cast<uint64_t>(length)};
   const auto streams = TRY(source.Get(ctx, {range}));
   Reader* const compressed = TRY(NextRange(*streams));
-  manifest.text = TRY(readTocMember(*compressed));
+  manifest.text = TRY(readTocMember(ctx, *compressed));
   if (digest::FromBytes(manifest.text) != toc_digest) return Errorf("invalid manifest checksum");
   format::TOC toc = TRY(unmarshalToc(manifest.text));
   std::erase_if(*toc.Entries, isEstargzOwn);

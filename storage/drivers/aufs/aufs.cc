@@ -198,7 +198,7 @@ class AufsDriver : public NaiveDiffDriver, public DiffGetterDriver {
                             const ApplyDiffOpts& options) override {
     if (!isParent(id, parent)) return NaiveDiffDriver::ApplyDiff(id, parent, options);
     TRY(chrootarchive::UntarUncompressed(
-        *options.Diff, diffPath(id),
+        options.Until, *options.Diff, diffPath(id),
         {.UIDMaps = options.Mappings.UIDs(), .GIDMaps = options.Mappings.GIDs()}));
     return TRY(directory::Usage(diffPath(id))).Size;
   }

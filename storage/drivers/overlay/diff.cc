@@ -41,7 +41,7 @@ Result<int64_t> Driver::ApplyDiff(const std::string& id, const std::string& pare
   // A mount program shifts the owners of the upper directory too; the kernel only those of the lower ones.
   const bool as_given = options.Shifted && !options_.mountProgram.empty();
   const archive::TarOptions tar = tarOptions(as_given ? idtools::IDMappings() : options.Mappings);
-  TRY(chrootarchive::UntarUncompressed(*options.Diff, diff, tar));
+  TRY(chrootarchive::UntarUncompressed(options.Until, *options.Diff, diff, tar));
   return TRY(directory::Usage(diff)).Size;
 }
 
