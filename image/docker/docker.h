@@ -1,4 +1,15 @@
 // The "docker" transport: images in container registries.
+//
+//   docker_transport.h  references                 client.h        one registry, for all that is below
+//   source.h            reading an image           auth.cc         its tokens
+//   destination.h       writing one                challenges.h    what credentials it wants
+//   image.h             an image with its tags     errors.h        what it refuses
+//   signatures.cc       signatures, in general     ranged.cc       fetching parts of a blob
+//   attachments.cc      those kept as an image     body_reader.h   going on where a download broke off
+//   lookaside.h         those kept elsewhere       registries_d.h  where signatures are kept
+//
+// reference/ has the names of images, config/ the credentials, policyconfiguration/ the scopes of the policy,
+// and tarfile/ the format that archive/ and daemon/ share.
 #pragma once
 
 #include <string>
