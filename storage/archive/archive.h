@@ -149,6 +149,6 @@ struct OverwriteError {
 // stays.
 Status Untar(const Context& ctx, Reader& stream, const std::string& destination,
              const TarOptions& options = {});
-Status Unpack(Reader& stream, const std::string& destination, const TarOptions& options);
+Status Unpack(const Context& ctx, Reader& stream, const std::string& destination, const TarOptions& options);
 
 }  // namespace storage::archive

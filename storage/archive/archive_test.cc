@@ -132,7 +132,7 @@ std::vector<std::pair<std::string, Extract>> extractors() {
       {"Unpack",
        [](const std::string& archive, const std::string& destination, const TarOptions& options) {
          StringReader stream(archive);
-         return Unpack(stream, destination, options);
+         return Unpack({}, stream, destination, options);
        }},
       {"UntarUncompressed",
        [](const std::string& archive, const std::string& destination, const TarOptions& options) {
@@ -279,7 +279,7 @@ TEST_F(ArchiveTest, OptionsOfExtraction) {
   const auto unpack = [&](const std::vector<Member>& members, const TarOptions& options) {
     fresh("t");
     StringReader stream(Archive(members));
-    const Status status = Unpack(stream, in("t"), options);
+    const Status status = Unpack({}, stream, in("t"), options);
     EXPECT_TRUE(status) << status.error().Message();
   };
   const auto look = [&](const std::string& name) {
@@ -332,7 +332,7 @@ TEST_F(ArchiveTest, OptionsOfExtraction) {
   for (const bool directory_first : {true, false}) {
     fresh("t");
     StringReader stream(directory_first ? Archive({{"x/"}, {"x", "f"}}) : Archive({{"x", "f"}, {"x/"}}));
-    const Status status = Unpack(stream, in("t"), careful);
+    const Status status = Unpack({}, stream, in("t"), careful);
     ASSERT_FALSE(status);
     EXPECT_TRUE(status.error().As<OverwriteError>());
     EXPECT_EQ(
@@ -396,7 +396,7 @@ TEST_F(ArchiveTest, OrdinaryUserUnpacksWhatIsReadOnly) {
   ASSERT_EQ(chmod(root_.c_str(), 0777), 0);
   const Status unpacked = Task([&] {
                             if (geteuid() == 0) setfsuid(65534);  // of this thread alone
-                            return Unpack(stream, root_, {.NoLchown = true});
+                            return Unpack({}, stream, root_, {.NoLchown = true});
                           }).Join();
   ASSERT_TRUE(unpacked) << unpacked.error().Message();
   EXPECT_EQ(system::Lstat(in("again"))->mode & 0777, 0750u);

@@ -64,7 +64,7 @@ TEST(Backlog, AFailureOfAFileFailsTheArchive) {
     for (int i = 0; i < followers; ++i) members.push_back({fmt::format("d/{}", i), "x"});
     StringReader stream(Archive(members));
     scratch.Run("rm -rf d");
-    const Status unpacked = Unpack(stream, scratch.Path(), {.NoLchown = true});
+    const Status unpacked = Unpack({}, stream, scratch.Path(), {.NoLchown = true});
     EXPECT_EQ(unpacked ? 0 : unpacked.error().Errno(), ENAMETOOLONG) << followers;
   }
 }

@@ -41,13 +41,13 @@ Extractor::Settings UnpackSettings(const TarOptions& options) {
 
 Status Untar(const Context& ctx, Reader& stream, const std::string& destination, const TarOptions& options) {
   const auto plain = TRY(DecompressStream(ctx, stream));
-  TRY(Unpack(*plain, path::Clean(destination), options));
+  TRY(Unpack(ctx, *plain, path::Clean(destination), options));
   // Damage behind the end of the archive is found where the compressed stream ends.
   TRY(Drain(*plain));
   return {};
 }
 
-Status Unpack(Reader& stream, const std::string& destination, const TarOptions& options) {
+Status Unpack(const Context& ctx, Reader& stream, const std::string& destination, const TarOptions& options) {
   const idtools::IDMappings mappings(options.UIDMaps, options.GIDMaps);
   const bool overlay = options.WhiteoutFormat == WhiteoutFormat::kOverlay;
   const auto extractor = TRY(Extractor::New(destination, UnpackSettings(options)));
@@ -59,6 +59,7 @@ Status Unpack(Reader& stream, const std::string& destination, const TarOptions& 
   root.Mode = 0755;
   tar::ArchiveReader archive(stream);
   while (const tar::Header* next = TRY(archive.Next())) {
+    TRY(ctx.Check());  // a kilobyte may hold many members, and each may make thousands of directories
     if (next->Typeflag == tar::kGlobalHeader) {
       LogDebug("PAX Global Extended Headers found and ignored");
       continue;

@@ -107,7 +107,7 @@ void untar(int argc, char** argv) {
     const archive::TarOptions options = TRY(readOptions(3));
     TRY(enterRoot(root.empty() ? destination : root));
     FileReader stream{Fd(STDIN_FILENO)};
-    TRY(archive::Unpack(stream, destination, options));
+    TRY(archive::Unpack({}, stream, destination, options));
     TRY(Drain(stream));
     return {};
   }());

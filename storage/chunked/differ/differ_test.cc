@@ -52,7 +52,7 @@ std::string differenceTo(TestStore& store, const std::string& id, const std::str
   const std::string full = store.scratch.Path(id + "-full");
   StringReader stream(archive);
   EXPECT_TRUE(MkdirAll(full, 0755));
-  EXPECT_EQ(OutcomeOf(archive::Unpack(stream, full, store.tar_options)), "success");
+  EXPECT_EQ(OutcomeOf(archive::Unpack({}, stream, full, store.tar_options)), "success");
   return archive::Difference(treeOf(full), treeOf(store.scratch.Path(id)));
 }
 
