@@ -9,7 +9,6 @@
 struct Error::Node {
   std::string message;
   std::vector<Error> causes;
-  bool joined = false;
   const Sentinel* sentinel = nullptr;
   std::shared_ptr<const void> value;
   const std::type_info* type = nullptr;
@@ -20,9 +19,8 @@ Error::Error(std::string message) : node_(std::make_shared<const Node>(Node{std:
 Error::Error(const Sentinel& sentinel)
     : node_(std::make_shared<const Node>(Node{.message = sentinel.text, .sentinel = &sentinel})) {}
 
-Error::Error(std::string message, std::vector<Error> causes, bool joined)
-    : node_(std::make_shared<const Node>(
-          Node{.message = std::move(message), .causes = std::move(causes), .joined = joined})) {}
+Error::Error(std::string message, std::vector<Error> causes)
+    : node_(std::make_shared<const Node>(Node{std::move(message), std::move(causes)})) {}
 
 Error::Error(std::string message, std::vector<Error> causes, std::shared_ptr<const void> value,
              const std::type_info& type)
@@ -33,7 +31,6 @@ Error::Error(std::string message, std::vector<Error> causes, std::shared_ptr<con
 
 const std::string& Error::Message() const { return node_->message; }
 const std::vector<Error>& Error::Causes() const { return node_->causes; }
-bool Error::Joined() const { return node_->joined; }
 
 bool Error::Is(const Sentinel& sentinel) const {
   if (node_->sentinel == &sentinel) return true;
@@ -87,7 +84,7 @@ Error JoinErrors(std::string_view first, std::string_view middle, std::string_vi
     text += errors[i].Message();
   }
   text += last;
-  return Error(std::move(text), std::move(errors), true);
+  return Error(std::move(text), std::move(errors));
 }
 
 std::string ErrorList::Message() const {

@@ -34,9 +34,8 @@ class [[nodiscard]] Error {
  public:
   explicit Error(std::string message);
   Error(const Sentinel& sentinel);  // NOLINT: `return ErrLayerNotKnown;`
-  // An error with this text and these causes. `joined` tells whether it stands for several errors (see
-  // Joined).
-  Error(std::string message, std::vector<Error> causes, bool joined = false);
+  // An error with this text and these causes.
+  Error(std::string message, std::vector<Error> causes);
 
   // An error that carries a value, found again with As<T>(). T has `std::string Message() const`; the message
   // is taken once, here.
@@ -62,10 +61,8 @@ class [[nodiscard]] Error {
   // The kernel's error number of the first cause that has one (see SystemError), else 0.
   int Errno() const;
 
-  // The direct causes, and whether they stand side by side (several errors in one) rather than one below the
-  // other.
+  // The direct causes.
   const std::vector<Error>& Causes() const;
-  bool Joined() const;
 
   // Whether both are the same error value (not merely the same text).
   bool Same(const Error& other) const { return node_ == other.node_; }
@@ -125,8 +122,7 @@ template <class... Args>
 Error Errorf(fmt::format_string<Args...> format, Args&&... args) {
   std::vector<Error> causes;
   (error_internal::Collect(causes, args), ...);
-  const bool joined = causes.size() > 1;
-  return Error(fmt::format(format, std::forward<Args>(args)...), std::move(causes), joined);
+  return Error(fmt::format(format, std::forward<Args>(args)...), std::move(causes));
 }
 
 // Several errors as one: `first`, the messages with `middle` between them, `last`. One error is returned as

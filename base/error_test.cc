@@ -30,7 +30,7 @@ TEST(Error, FindsCausesThroughContextsAndJoins) {
 
   const Error joined = JoinErrors("none: ", "; ", ".", {MakeSystemError(ENOENT, "open", "/x"), e});
   EXPECT_EQ(joined.Message(), "none: open /x: no such file or directory; halving 3: refused with 3.");
-  EXPECT_TRUE(joined.Joined() && joined.Is(kLost) && IsNotExist(joined));
+  EXPECT_TRUE(joined.Is(kLost) && IsNotExist(joined));
   EXPECT_TRUE(JoinErrors("a", "b", "c", {e}).Same(e));
 
   const Error hidden = Errorf("only this{}", Hide(e));

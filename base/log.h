@@ -34,10 +34,6 @@ void Log(Level level, fmt::format_string<Args...> format, Args&&... args) {
 }  // namespace logging
 
 template <class... Args>
-void LogTrace(fmt::format_string<Args...> f, Args&&... args) {
-  logging::Log(logging::Level::kTrace, f, std::forward<Args>(args)...);
-}
-template <class... Args>
 void LogDebug(fmt::format_string<Args...> f, Args&&... args) {
   logging::Log(logging::Level::kDebug, f, std::forward<Args>(args)...);
 }

@@ -100,9 +100,6 @@ TEST(Http, TellsConnectionFailuresApart) {
   getsockname(mute, reinterpret_cast<sockaddr*>(&address), &size);
   listen(mute, 4);
 
-  Options options = trusting(tls);
-  options.tls_timeout = milliseconds(100);
-  Client client(options);
   const struct {
     std::string url;
     Failure want;
@@ -115,7 +112,9 @@ TEST(Http, TellsConnectionFailuresApart) {
       {fmt::format("https://127.0.0.1:{}/", ntohs(address.sin_port)), Failure::kTimeout, ETIMEDOUT},
   };
   for (const auto& c : cases) {
-    const auto response = client.Send({}, {.url = *Url::Parse(c.url)});
+    Options options = trusting(tls);
+    if (c.want == Failure::kTimeout) options.tls_timeout = milliseconds(100);
+    const auto response = Client(options).Send({}, {.url = *Url::Parse(c.url)});
     ASSERT_FALSE(response) << c.url;
     EXPECT_EQ(FailureOf(response.error()), c.want) << response.error().Message();
     EXPECT_EQ(response.error().Errno(), c.number) << response.error().Message();
@@ -123,7 +122,7 @@ TEST(Http, TellsConnectionFailuresApart) {
         << response.error().Message();
   }
   close(mute);
-  EXPECT_FALSE(client.Send({}, {.url = *Url::Parse("file:///etc/passwd")}));
+  EXPECT_FALSE(Client(trusting(tls)).Send({}, {.url = *Url::Parse("file:///etc/passwd")}));
 }
 
 TEST(Http, EndsWithItsContext) {

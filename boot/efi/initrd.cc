@@ -53,11 +53,13 @@ efi_status load_from_loader(page_buffer* disk, uint64_t limit) {
   if (fw::load_file(loader, path, &size, nullptr) != EFI_BUFFER_TOO_SMALL) return EFI_LOAD_ERROR;
   status = efi_alloc_pages_below(size, &disk->address, limit);
   if (status != EFI_SUCCESS) return status == EFI_NOT_FOUND ? EFI_OUT_OF_RESOURCES : status;
-  disk->size = disk->room = size;
-  if (fw::load_file(loader, path, &size, reinterpret_cast<void*>(disk->address)) != EFI_SUCCESS) {
+  disk->room = size;
+  status = fw::load_file(loader, path, &size, reinterpret_cast<void*>(disk->address));
+  if (status != EFI_SUCCESS || size > disk->room) {
     disk->free();
     return EFI_LOAD_ERROR;
   }
+  disk->size = size;  // less, when the disk has shrunk since its size was asked
   efi_log(EFI_INFO "Loaded initrd from LINUX_EFI_INITRD_MEDIA_GUID device path\n");
   if (size && efi_measure_event(disk->address, size, kMeasureInitrd) == EFI_SUCCESS)
     efi_log(EFI_INFO "Measured initrd data into PCR 9\n");

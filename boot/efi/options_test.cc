@@ -44,6 +44,7 @@ struct LoadedImage : testing::Test {
 
   uint64_t loader[1] = {};
   std::string offered;  // by the boot loader
+  int lost = 0;         // bytes at its end that are gone once its size has been asked
   efi_status first_answer = EFI_BUFFER_TOO_SMALL, second_answer = EFI_SUCCESS;
 
   uint64_t tpm[4] = {};
@@ -139,8 +140,8 @@ struct LoadedImage : testing::Test {
   uint64_t LoadFile(uint64_t, const char* path, uint64_t policy, uint64_t* size, char* buffer) {
     EXPECT_TRUE(!policy && !strcmp(path, "rest"));
     const bool asked = !buffer;
-    *size = offered.size();
-    if (buffer) offered.copy(buffer, offered.size());
+    *size = offered.size() - (asked ? 0 : lost);
+    if (buffer) offered.copy(buffer, *size);
     return asked ? first_answer : second_answer;
   }
   uint64_t HashLogExtend(uint64_t, uint64_t flags, const char* data, uint64_t size, const char* event) {
@@ -280,6 +281,10 @@ TEST_F(LoadedImage, RamDiskFromTheBootLoader) {
   second_answer = EFI_DEVICE_ERROR;
   EXPECT_EQ(RamDisk(Image()), "error 1");
   second_answer = EFI_SUCCESS;
+  lost = -1;
+  EXPECT_EQ(RamDisk(Image()), "error 1");
+  lost = 7;
+  EXPECT_EQ(RamDisk(Image()), "from the");
   firmware.failures = {{"InstallConfigurationTable", EFI_OUT_OF_RESOURCES}};
   EXPECT_EQ(RamDisk(Image()), "error 9");
   opt_noinitrd = true;

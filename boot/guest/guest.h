@@ -19,8 +19,8 @@ void early_vc_handler(exception_frame* frame, uint64_t exit_code);
 void boot_vc_handler(exception_frame* frame, uint64_t exit_code);
 
 // 32-bit code, called before paging is on. They are position-independent and need a stack and the stub's own
-// data as loaded. sev_cbit_position returns the C-bit's number or 0 in EAX and keeps the other registers;
-// verify_cbit_32 keeps all registers; vc_handler_32 is the gate for vector 29.
+// data as loaded. sev_cbit_position returns the C-bit's number or 0 in EAX and keeps the other registers, or
+// ends the guest; verify_cbit_32 keeps all registers; vc_handler_32 is the gate for vector 29.
 void sev_cbit_position();
 void verify_cbit_32();
 void vc_handler_32();

@@ -29,6 +29,8 @@ sev_cbit_position:
 	jnc 1f
 	movl %ebx, %eax
 	andl $0x3f, %eax
+	cmpl $32, %eax				// no address bit that a kernel could spare; 0 would switch the encryption off
+	jb end_guest
 	jmp 2f
 1:	xorl %eax, %eax
 2:	popl %edx
@@ -86,7 +88,8 @@ msr_cpuid_request_32:
 	movl $-1, %eax
 1:	ret
 
-// On the stack: exit code, EIP, CS, EFLAGS. Only CPUID is served.
+// On the stack: exit code, EIP, CS, EFLAGS. Only CPUID is served, and only where it stands: the exit code comes from the
+// hypervisor.
 vc_handler_32:
 	pushl %eax
 	pushl %ebx
@@ -94,14 +97,17 @@ vc_handler_32:
 	pushl %edx
 	pushl %esi
 	cmpl $0x72, 20(%esp)
-	jne 9f
+	jne end_guest
+	movl 24(%esp), %esi
+	cmpw $0xa20f, (%esi)
+	jne end_guest
 	movl %eax, %ebx				// the leaf
 	xorl %esi, %esi
 1:	movl %esi, %eax
 	movl %ebx, %edx
 	call msr_cpuid_request_32
 	testl %eax, %eax
-	jnz 9f
+	jnz end_guest
 	negl %esi
 	movl %edx, 16(%esp, %esi, 4)		// the registers were pushed in the protocol's order
 	negl %esi
@@ -114,11 +120,11 @@ vc_handler_32:
 	cmpl $0x80000000, %ebx
 	jne 2f
 	cmpl $SEV_LEAF, %eax
-	jb 9f
+	jb end_guest
 2:	cmpl $SEV_LEAF, %ebx
 	jne 3f
 	btl $1, %eax
-	jnc 9f
+	jnc end_guest
 3:	addl $2, 24(%esp)			// past the instruction
 	popl %esi
 	popl %edx
@@ -128,7 +134,8 @@ vc_handler_32:
 	addl $4, %esp
 	iretl
 
-9:	movl $0x100, %eax			// end the guest
+end_guest:
+	movl $0x100, %eax
 	xorl %edx, %edx
 	movl $GHCB_MSR, %ecx
 	wrmsr

@@ -16,6 +16,8 @@ extern "C" uint64_t cbit_check_word;
 
 namespace {
 
+using Events = std::vector<std::string>;
+
 constexpr uint32_t kReturn = 0x1000, kStackTop = 0x9000, kImage = 0x10000000;
 
 struct Guest32 : ::testing::Test {
@@ -27,7 +29,7 @@ struct Guest32 : ::testing::Test {
   uint64_t sev_status = 1, ghcb_msr = 0;
   bool ready = true;       // RDRAND fails every other time
   bool scrambled = false;  // what the new page tables make of memory
-  std::vector<std::string> events;
+  Events events;
 
   Guest32() {
     EXPECT_EQ(uc_open(UC_ARCH_X86, UC_MODE_32, &emulator), UC_ERR_OK);
@@ -157,8 +159,15 @@ TEST_F(Guest32, FindsTheEncryptionBit) {
   EXPECT_EQ(call(sev_cbit_position), 0u);
 }
 
+TEST_F(Guest32, RefusesImpossiblePositions) {
+  for (const uint32_t position : {0, 31}) {
+    leaves[0x8000001f].ebx = 0xfff00 | position;
+    call(sev_cbit_position);
+    EXPECT_EQ(events, (Events{"terminated", "halted"})) << position;
+  }
+}
+
 TEST_F(Guest32, ChecksTheEncryptionBit) {
-  using Events = std::vector<std::string>;
   call(verify_cbit_32);
   EXPECT_EQ(events, Events{});  // no such guest
   store(at(&sev_status_bits), 1);
@@ -179,6 +188,7 @@ TEST_F(Guest32, AnswersCpuid) {
     return events.empty();
   };
   leaves[5] = {1, 2, 3, 4};
+  store(0x5000, 0xa20f);
   ASSERT_TRUE(interrupt(0x72, 5));
   EXPECT_EQ(get(UC_X86_REG_EAX), 1u);
   EXPECT_EQ(get(UC_X86_REG_EBX), 2u);
@@ -193,7 +203,9 @@ TEST_F(Guest32, AnswersCpuid) {
   leaves[0x8000001f].eax = 1;
   EXPECT_FALSE(interrupt(0x72, 0x80000000));
   EXPECT_FALSE(interrupt(0x72, 0x8000001f));
-  EXPECT_EQ(events, (std::vector<std::string>{"terminated", "halted"}));
+  EXPECT_EQ(events, (Events{"terminated", "halted"}));
+  store(0x5000, 0x320f);  // the hypervisor made the exception up
+  EXPECT_FALSE(interrupt(0x72, 5));
 }
 
 }  // namespace

@@ -486,7 +486,7 @@ TEST(Copy, LimitsWhatRunsAtOnce) {
       most = std::max(most, ++running);
       changed.notify_all();
       // Those that may run beside this one come; more than those would be seen by the last of them.
-      changed.wait_for(lock, std::chrono::milliseconds(50), [&] { return most >= c.most; });
+      changed.wait_for(lock, std::chrono::seconds(10), [&] { return most >= c.most; });
       --running;
       return UploadedBlob{info.Digest, info.Size};
     };

@@ -206,7 +206,7 @@ Result<std::string> writeList(const Context& ctx, copier& c, const ManifestBlob&
     errors.push_back(put.error());
   }
   return Error("Uploading manifest list failed, attempted the following formats: " + Join(attempts, ", "),
-               std::move(errors), true);
+               std::move(errors));
 }
 
 }  // namespace

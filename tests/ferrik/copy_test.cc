@@ -43,20 +43,19 @@ TEST(Copy, ChangesWhatIsAskedFor) {
   EXPECT_EQ(ineffective.out, "");
 }
 
-TEST(Copy, ChoosesFromLists) {
+void ChoosesFromList(const std::string& list_type, const std::string& image_type) {
   const Ferrik ferrik;
-  std::string list =
-      R"({"schemaVersion":2,"mediaType":"application/vnd.oci.image.index.v1+json","manifests":[)";
+  std::string list = fmt::format(R"({{"schemaVersion":2,"mediaType":"{}","manifests":[)", list_type);
   const auto destination =
       (*directory::NewReference(ferrik.home.Path("list")))->NewImageDestination({}, {}).value();
   std::vector<std::string> digests;
   for (const char* architecture : {"amd64", "arm64"}) {
-    const auto image = image_testing::MakeImage(manifest::kOciManifestType, {architecture}, architecture);
+    const auto image = image_testing::MakeImage(image_type, {architecture}, architecture);
     const digest::Digest digest = digest::FromBytes(image.manifest);
     ASSERT_TRUE(image_testing::Put(*destination, image, digest));
     list += fmt::format(
         R"({}{{"mediaType":"{}","digest":"{}","size":{},"platform":{{"os":"linux","architecture":"{}"}}}})",
-        digests.empty() ? "" : ",", manifest::kOciManifestType, digest, image.manifest.size(), architecture);
+        digests.empty() ? "" : ",", image_type, digest, image.manifest.size(), architecture);
     digests.push_back(digest.String());
   }
   list += "]}";
@@ -81,6 +80,11 @@ TEST(Copy, ChoosesFromLists) {
     EXPECT_EQ(ferrik.home.Run("ls out | grep -c '[.]manifest.json' || true"),
               std::to_string(c.instances) + "\n");
   }
+}
+
+TEST(Copy, ChoosesFromLists) {
+  ChoosesFromList(manifest::kOciIndexType, manifest::kOciManifestType);
+  ChoosesFromList(manifest::kSchema2ListType, manifest::kSchema2Type);
 }
 
 // The policy is asked about the images of a list. Where none is copied, the list must answer for itself.
