@@ -158,12 +158,16 @@ Status storageImageDestination::applyWholeBlob(const Context& ctx, const newLaye
 // `identity` that of the file.
 Result<std::string> storageImageDestination::copyStoredLayer(const Context& ctx,
                                                              trustedLayerIdentityData& identity) {
-  Result<std::vector<storage::Layer>> found = storage::ErrLayerNotKnown;
-  if (!identity.diffID.Empty()) found = store().LayersByUncompressedDigest(identity.diffID);
-  if (!found && !identity.tocDigest.Empty()) found = store().LayersByTOCDigest(identity.tocDigest);
-  if (!found && !identity.blobDigest.Empty()) found = store().LayersByCompressedDigest(identity.blobDigest);
-  if (!found) return Errorf("layer for blob {} not found", identity.String());
-  const storage::Layer& stored = found->front();
+  std::vector<storage::Layer> found;
+  const auto search = [&](LayersByDigest lookup, const digest::Digest& digest) {
+    if (!found.empty() || digest.Empty()) return;
+    if (auto layers = reusableLayers(store(), lookup, digest)) found = std::move(*layers);
+  };
+  search(&storage::Store::LayersByUncompressedDigest, identity.diffID);
+  search(&storage::Store::LayersByTOCDigest, identity.tocDigest);
+  search(&storage::Store::LayersByCompressedDigest, identity.blobDigest);
+  if (found.empty()) return Errorf("layer for blob {} not found", identity.String());
+  const storage::Layer& stored = found.front();
 
   stagedFile file{.path = computeNextBlobCacheFile(), .copyOfLayer = true};
   {

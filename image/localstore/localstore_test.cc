@@ -172,6 +172,12 @@ TEST_F(LocalStore, FetchesOnlyWhatItLacks) {
   }
   EXPECT_TRUE(store.Export(stored("other-parents").TopLayer) == a);
   EXPECT_THAT(stored("other-parents").BigDataNames, testing::Not(testing::Contains("sha256:" + hex(a))));
+
+  // Some partial pulls leave a layer without its stream. Its tree says too little for another parent.
+  store.scratch.Run("rm graph/vfs-layers/*.tar-split.gz");
+  fetched = 0;
+  ASSERT_TRUE(pull("third-parent", MakeImage(type, {layer("c"), a})));
+  EXPECT_EQ(fetched, 2);
 }
 
 // A schema 1 manifest states no sizes, and the store knows none of a form that it has never seen.
