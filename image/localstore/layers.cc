@@ -168,16 +168,17 @@ Result<std::string> storageImageDestination::copyStoredLayer(const Context& ctx,
   search(&storage::Store::LayersByCompressedDigest, identity.blobDigest);
   if (found.empty()) return Errorf("layer for blob {} not found", identity.String());
   const storage::Layer& stored = found.front();
+  if (identity.diffID.Empty()) identity.diffID = stored.UncompressedDigest;
 
   stagedFile file{.path = computeNextBlobCacheFile(), .copyOfLayer = true};
   {
-    const auto diff = TRY(plainDiff(ctx, store(), stored.ID), "reading layer {} for blob {}",
-                          Quote(stored.ID), identity.String());
+    auto diff = TRY(plainDiff(ctx, store(), stored.ID), "reading layer {} for blob {}", Quote(stored.ID),
+                    identity.String());
+    if (!identity.diffID.Empty()) diff = ReadAhead(digest::Verify(std::move(diff), identity.diffID));
     const auto writer = TRY(createStagingFile(file.path));
     file.size = TRY(Copy(*writer, *diff), "storing blob to file {}", Quote(file.path));
     TRY(writer->Close(), "storing blob to file {}", Quote(file.path));
   }
-  if (identity.diffID.Empty()) identity.diffID = stored.UncompressedDigest;
   identity.blobDigest = identity.diffID;
   if (!identity.diffID.Empty()) {
     const std::lock_guard lock(lock_);

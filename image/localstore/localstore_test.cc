@@ -334,6 +334,16 @@ TEST_F(LocalStore, AHostileImageChangesNothingForItsVictim) {
   }
 }
 
+// On vfs the files of a stored layer can be changed unnoticed. This one has the checksum of the old.
+TEST_F(LocalStore, ALayerIsCopiedOnlyAsItWas) {
+  const std::string a = store.scratch.Run("printf 'honest run' > a; tar -c a"), type = manifest::kSchema2Type;
+  ASSERT_TRUE(pull("app", MakeImage(type, {a})));
+  store.scratch.Run("printf 'ionest \\302tn' > graph/vfs/dir/*/a");
+  const Status copied = pull("other", MakeImage(type, {layer("b"), a}));
+  ASSERT_FALSE(copied);
+  EXPECT_THAT(copied.error().Message(), HasSubstr("Digest did not match"));
+}
+
 TEST_F(LocalStore, ADictatedIDNeverReplacesAnotherImage) {
   const std::string type = manifest::kOciManifestType, id = "@" + std::string(64, '1');
   const TestImage first = MakeImage(type, {layer("a")});

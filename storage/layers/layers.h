@@ -154,7 +154,7 @@ class LayerStore final : public records::RecordStore<Layer> {
                                        const idtools::IDMappings& shift = {});
   bool mayHaveMetLinks(const Layer& layer, const LayerOptions& options,
                        const std::vector<std::string>& directories);
-  Status checkComesBack(const Layer& layer, const LayerOptions& options);
+  Status checkComesBack(const Layer& layer, const LayerOptions& options, const digest::Digest& diff_id);
   Result<std::unique_ptr<AtomicFileWriter>> newTarSplit(const std::string& id) const;
   void setDigests(Layer& layer, const digest::Digest& compressed, const digest::Digest& uncompressed,
                   const digest::Digest& toc);
