@@ -334,6 +334,17 @@ TEST_F(LocalStore, AHostileImageChangesNothingForItsVictim) {
   }
 }
 
+// What a blob stands for is remembered, and later pushes put it in place of others.
+TEST_F(LocalStore, LearnsNothingFromABlobThatIsNoLayersTwin) {
+  const std::string gzip = store.scratch.Run("gzip -n", layer("a"));
+  for (const std::string& blob : {gzip + "junk", store.scratch.Run("gzip", gzip)}) {
+    StringReader stream(blob);
+    static_cast<void>(open("app")->PutBlobWithOptions({}, stream, {}, {.Cache = cache.get()}));
+    EXPECT_TRUE(cache->UncompressedDigest(digest::FromBytes(blob)).Empty());
+    EXPECT_TRUE(cache->UncompressedDigest(digest::FromBytes(gzip)).Empty());
+  }
+}
+
 // On vfs the files of a stored layer can be changed unnoticed. This one has the checksum of the old.
 TEST_F(LocalStore, ALayerIsCopiedOnlyAsItWas) {
   const std::string a = store.scratch.Run("printf 'honest run' > a; tar -c a"), type = manifest::kSchema2Type;
