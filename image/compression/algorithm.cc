@@ -75,6 +75,16 @@ Result<Detected> DetectCompressionFormat(std::unique_ptr<Reader> in) {
   return detected;
 }
 
+std::unique_ptr<Reader> NoteCompression(std::unique_ptr<Reader> in, bool& compressed) {
+  return std::make_unique<TeeReader>(
+      std::move(in), [&compressed, head = std::string()](std::string_view data) mutable -> Status {
+        if (head.size() == kDetectionLength) return {};
+        head += data.substr(0, kDetectionLength - head.size());
+        compressed = codec::Detect(head) != Format::kNone;
+        return {};
+      });
+}
+
 Result<Decompressed> AutoDecompress(const Context& ctx, std::unique_ptr<Reader> in) {
   Detected detected = TRY(DetectCompressionFormat(std::move(in)), "detecting compression");
   if (!detected.algorithm) return Decompressed{std::move(detected.stream), false};

@@ -57,6 +57,9 @@ struct Detected {
 };
 Result<Detected> DetectCompressionFormat(std::unique_ptr<Reader> in);
 
+// The same stream. Notes as it passes whether it begins as compressed data does.
+std::unique_ptr<Reader> NoteCompression(std::unique_ptr<Reader> in, bool& compressed);
+
 struct Decompressed {
   std::unique_ptr<Reader> stream;
   bool was_compressed = false;

@@ -113,12 +113,18 @@ const Algorithm* expectedCompression(std::string_view media_type) {
   return media_type == manifest::kOciLayerZstdType ? &compression::Zstd : nullptr;
 }
 
+// Decompresses a layer, and notes whether somebody had compressed it twice. What comes out then may be
+// another image's blob, and must not be remembered as the plain form of anything.
+Result<std::unique_ptr<Reader>> decompress(const Context& ctx, const Algorithm& algorithm,
+                                           std::unique_ptr<Reader> layer, bool& compressed_twice) {
+  return compression::NoteCompression(TRY(algorithm.Decompressor()(ctx, std::move(layer))), compressed_twice);
+}
+
 // Computes the digest of the uncompressed form of what is written to it, in a thread of its own.
-std::unique_ptr<Writer> diffIDWriter(const Context& ctx, const Algorithm* compression,
-                                     digest::Digest& result) {
-  return Consume(ctx, [compression, &result](const Context& ctx, Reader& reader) -> Status {
-    std::unique_ptr<Reader> plain = Borrow(reader);
-    if (compression) plain = TRY(compression->Decompressor()(ctx, std::move(plain)));
+std::unique_ptr<Writer> diffIDWriter(const Context& ctx, const Algorithm& algorithm, digest::Digest& result,
+                                     bool& compressed_twice) {
+  return Consume(ctx, [&](const Context& ctx, Reader& reader) -> Status {
+    auto plain = TRY(decompress(ctx, algorithm, Borrow(reader), compressed_twice));
     digest::Hasher hasher;
     TRY(Drain(*SeeBeside(std::move(plain), hashInto(hasher))));
     result = hasher.Sum();
@@ -170,7 +176,9 @@ class blobPipeline {
       return Errorf("Internal error writing blob {}, blob with digest {} saved with digest {}",
                     srcInfo_.Digest, info_.Digest, uploaded.Digest);
     }
-    if (ended && verifier_->validationSucceeded) TRY(recordValidatedDigestData(uploaded.Digest));
+    if (ended && verifier_->validationSucceeded) {
+      TRY(recordValidatedDigestData(uploaded.Digest, copied.diffID));
+    }
     return copied;
   }
 
@@ -295,12 +303,12 @@ class blobPipeline {
   // Also sees to the DiffID, where the layer's uncompressed content passes, or in a thread beside.
   Status changeCompression() {
     if (compression_.Decompresses()) {
-      auto plain = TRY(detected_->Decompressor()(transfer_.Get(), borrowTop()));
+      auto plain = TRY(decompress(transfer_.Get(), *detected_, borrowTop(), compressed_twice_));
       stack(ReadAhead(std::move(plain), request_.needsDiffID ? hashInto(diff_id_hasher_) : nullptr));
     } else if (request_.needsDiffID && !detected_) {
       stack(SeeBeside(borrowTop(), hashInto(diff_id_hasher_)));
     } else if (request_.needsDiffID) {
-      diff_id_writer_ = diffIDWriter(transfer_.Get(), detected_, diff_id_);
+      diff_id_writer_ = diffIDWriter(transfer_.Get(), *detected_, diff_id_, compressed_twice_);
       stack(std::make_unique<TeeReader>(
           borrowTop(), [this](std::string_view data) { return diff_id_writer_->Write(data); }));
     }
@@ -387,10 +395,12 @@ class blobPipeline {
     return diff_id_;
   }
 
-  Status recordValidatedDigestData(const digest::Digest& written) {
+  // `diff_id` is empty unless it was asked for.
+  Status recordValidatedDigestData(const digest::Digest& written, const digest::Digest& diff_id) {
     BlobInfoCache& cache = *c_.blobInfoCache;
     const digest::Digest& source = srcInfo_.Digest;
-    if (!decrypting_ && !finalizeEncryption_) {
+    if (!decrypting_ && !finalizeEncryption_ && !compressed_twice_) {
+      if (!diff_id.Empty()) cache.RecordDigestUncompressedPair(source, diff_id);
       switch (compression_.operation) {
         case bpcOperation::kKeepOpaque:
         case bpcOperation::kKeepCompressed:
@@ -416,7 +426,8 @@ class blobPipeline {
     const std::string& source_base = compression_.srcCompressorBaseVariantName;
     if (finalizeEncryption_) {
       cache.RecordDigestCompressorData(written, {kUncompressed, kUnknownCompression, {}});
-    } else if (uploaded_base != kUnknownCompression) {
+    } else if (uploaded_base != kUnknownCompression &&
+               !(compressed_twice_ && uploaded_base == kUncompressed)) {
       cache.RecordDigestCompressorData(
           written, {uploaded_base, compression_.uploadedCompressorSpecificVariantName, uploadedAnnotations_});
     }
@@ -441,6 +452,7 @@ class blobPipeline {
   bool decrypting_ = false;
   mirkal::EncryptLayerFinalizer finalizeEncryption_;
   std::optional<blobVerifier> verifier_;
+  bool compressed_twice_ = false;  // noted by the reader or writer that decompresses
   digest::Digest diff_id_;
   digest::Hasher diff_id_hasher_;
   std::unique_ptr<Writer> diff_id_writer_;

@@ -81,9 +81,10 @@ TEST(CopyBlob, LayersArriveAsTheDestinationWantsThem) {
 
 // What is learnt about a blob spares later copies the transfer; a wrong fact would spoil them.
 TEST(CopyBlob, OnlyProvenFactsAreRemembered) {
-  const digest::Digest plain = digest::FromBytes(plainLayer()), gzip = digest::FromBytes(gzipLayer());
+  const digest::Digest plain = digest::FromBytes(plainLayer());
   constexpr auto kKeep = LayerCompression::kKeep, kPack = LayerCompression::kCompress,
                  kUnpack = LayerCompression::kDecompress;
+  const std::string twice = Scratch().Run("gzip -n", gzipLayer());
   const struct {
     const std::string& layer;
     LayerCompression wanted;
@@ -98,11 +99,12 @@ TEST(CopyBlob, OnlyProvenFactsAreRemembered) {
       {gzipLayer(), kKeep, nullptr, false, {}, {}},
       {gzipLayer(), kUnpack, nullptr, false, plain, plain},
       {gzipLayer(), kPack, &compression::Zstd, false, {}, {}},
+      {twice, kUnpack, nullptr, false, {}, {}},  // what is written may be an honest image's blob
   };
   for (const auto& c : cases) {
     const Scratch scratch;
     auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
-    const bool is_gzip = &c.layer == &gzipLayer();
+    const bool is_gzip = &c.layer != &plainLayer();
     from->Add(OciImage({{c.layer, is_gzip ? manifest::kOciLayerGzipType : manifest::kOciLayerType}}));
     to->properties.DesiredLayerCompression = c.wanted;
     if (c.leaves_early) {
@@ -115,7 +117,7 @@ TEST(CopyBlob, OnlyProvenFactsAreRemembered) {
     options.DestinationCtx.CompressionFormat = c.format;
     const digest::Digest written = LayersOf(Copy(from, to, options).value())[0].Digest;
     const auto cache = blobinfocache::DefaultCache(options.DestinationCtx);
-    EXPECT_EQ(cache->UncompressedDigest(is_gzip ? gzip : plain), c.of_source);
+    EXPECT_EQ(cache->UncompressedDigest(digest::FromBytes(c.layer)), c.of_source);
     EXPECT_EQ(cache->UncompressedDigest(written), c.of_written);
   }
 }
@@ -489,17 +491,23 @@ TEST(CopyBlob, LegacyImagesGetTheirDiffIDs) {
     EXPECT_THAT(to->Blob(config.Digest), HasSubstr("\"diff_ids\":[\"" + diff_id + "\",\"" + diff_id + "\"]"));
   }
 
-  // One that is known spares the reading of a layer that the destination has.
-  const digest::Digest layer = digest::FromBytes(gzipLayer());
-  auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
-  from->blobs[layer.String()] = gzipLayer();
-  from->manifests[""] = {Schema1Manifest({layer}), manifest::kSignedSchema1Type};
+  // One that is known spares the reading of a layer that the destination has. A stranger who has compressed
+  // that layer once more does not make it known.
+  const auto legacy = [](const std::string& content) {
+    const digest::Digest layer = digest::FromBytes(content);
+    auto place = std::make_shared<Place>();
+    place->blobs[layer.String()] = content;
+    place->manifests[""] = {Schema1Manifest({layer}), manifest::kSignedSchema1Type};
+    return place;
+  };
+  auto from = legacy(gzipLayer()), to = std::make_shared<Place>();
   to->properties.SupportedManifestMIMETypes = {manifest::kSchema2Type};
   to->reuse = [](const BlobInfo& info, const TryReusingBlobOptions&) {
     return ReusedBlob{.Digest = info.Digest, .Size = static_cast<int64_t>(gzipLayer().size())};
   };
   Options options;
   options.DestinationCtx.BlobInfoCacheDir = scratch.Path();
+  ASSERT_EQ(OutcomeOf(Copy(legacy(scratch.Run("gzip", gzipLayer())), to, options)), "success");
   const auto read = Copy(from, to, options), spared = Copy(from, to, options);
   ASSERT_EQ(OutcomeOf(read), "success");
   EXPECT_EQ(OutcomeOf(spared), "success");

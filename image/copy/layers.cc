@@ -273,9 +273,6 @@ Result<copiedBlob> imageCopier::copyLayer(const Context& ctx, BlobInfo layer, co
   copiedBlob copied = TRY(copyBlobFromStream(ctx, transfer, std::move(blob.Stream), info, request, bar));
   if (request.needsDiffID) {
     LogDebug("Computed DiffID {} for layer {}", copied.diffID, layer.Digest);
-    if (!encrypting_or_decrypting) {
-      c.blobInfoCache->RecordDigestUncompressedPair(layer.Digest, copied.diffID);
-    }
   } else {
     copied.diffID = cached_diff_id;
   }

@@ -8,7 +8,6 @@
 #include "base/path.h"
 #include "base/text.h"
 #include "image/transports/blobs.h"
-#include "storage/archive/compression.h"
 #include "storage/chunked/differ/differ.h"
 
 namespace localstore {
@@ -31,10 +30,12 @@ struct SetUpFailure {
   std::string Message() const { return text; }
 };
 
-// Takes a blob, compressed or not, and has its plain bytes in `hasher` once it is closed.
-std::unique_ptr<Writer> plainHasher(const Context& ctx, digest::Hasher& hasher) {
-  return Consume(ctx, [&hasher](const Context& ctx, Reader& blob) -> Status {
-    auto plain = storage::archive::DecompressStream(ctx, blob);
+// Takes a blob and has its plain bytes in `hasher` once it is closed. pigz is not asked: it passes over junk
+// behind the data, and later pushes may put this blob in place of any other with the same plain bytes.
+std::unique_ptr<Writer> plainHasher(const Context& ctx, codec::Format format, digest::Hasher& hasher,
+                                    bool& compressed_twice) {
+  return Consume(ctx, [&, format](const Context& ctx, Reader& blob) -> Status {
+    auto plain = codec::Decompress(ctx, format, Borrow(blob));
     if (!plain) {
       const Error& cause = plain.error();
       return Error::Of(SetUpFailure{"setting up to decompress blob: " + cause.Message()}, {cause});
@@ -43,6 +44,7 @@ std::unique_ptr<Writer> plainHasher(const Context& ctx, digest::Hasher& hasher) 
       hasher.Update(data);
       return {};
     };
+    *plain = compression::NoteCompression(std::move(*plain), compressed_twice);
     TRY(Drain(*SeeBeside(std::move(*plain), hash)));
     return {};
   });
@@ -51,24 +53,27 @@ std::unique_ptr<Writer> plainHasher(const Context& ctx, digest::Hasher& hasher) 
 struct SpooledBlob {
   digest::Digest digest, diff_id;
   int64_t size = 0;
+  bool compressed_twice = false;  // what stands for the plain form may then be another image's blob
 };
 
 // Returns only after the read that ends the stream, which is the one that decides whether `known` is true.
 Result<SpooledBlob> spool(const Context& ctx, Reader& stream, const digest::Digest& known, Writer& file) {
   std::string head(kMagicSize, '\0');
   head.resize(TRY(ReadUpTo(stream, head)));
+  const codec::Format format = codec::Detect(head);
   const bool own_diff_id =
-      codec::Detect(head) == codec::Format::kNone && (known.Empty() || known.Algorithm() == digest::kSha256);
+      format == codec::Format::kNone && (known.Empty() || known.Algorithm() == digest::kSha256);
 
+  SpooledBlob blob;
   digest::Hasher raw, plain;
-  const std::unique_ptr<Writer> decoder = own_diff_id ? nullptr : plainHasher(ctx, plain);
+  const std::unique_ptr<Writer> decoder =
+      own_diff_id ? nullptr : plainHasher(ctx, format, plain, blob.compressed_twice);
   FunctionWriter all([&](std::string_view data) -> Status {
     TRY(file.Write(data));
     if (known.Empty()) raw.Update(data);
     return decoder ? decoder->Write(data) : Status();
   });
   TRY(all.Write(head));
-  SpooledBlob blob;
   blob.size = static_cast<int64_t>(head.size()) + TRY(Copy(all, stream));
   if (decoder) TRY(decoder->Close());
   TRY(file.Close());
@@ -148,7 +153,7 @@ Result<UploadedBlob> storageImageDestination::putBlobToPendingFile(const Context
     blob_diff_ids_[blob->digest] = blob->diff_id;
     files_[blob->digest] = {path, blob->size};
   }
-  cache.RecordDigestUncompressedPair(blob->digest, blob->diff_id);
+  if (!blob->compressed_twice) cache.RecordDigestUncompressedPair(blob->digest, blob->diff_id);
   return UploadedBlob{blob->digest, blob->size};
 }
 

@@ -132,6 +132,13 @@ class storageImageDestination : public ImageDestination {
 // A new file of the staging directory. It is never synced: it does not outlive the copy.
 Result<std::unique_ptr<FileWriter>> createStagingFile(const std::string& path);
 
+// The stored layers of a digest that may be copied onto any parent; none is no failure. They are those whose
+// own stream the store has. The tree of any other was made for its parent: packed anew, it may have lost what
+// it hid there.
+using LayersByDigest = Result<std::vector<storage::Layer>> (storage::Store::*)(const digest::Digest&);
+Result<std::vector<storage::Layer>> reusableLayers(storage::Store& store, LayersByDigest lookup,
+                                                   const digest::Digest& digest);
+
 // The value under a key, or null.
 template <class Map>
 auto* lookup(Map& map, const typename Map::key_type& key) {

@@ -158,22 +158,27 @@ Status storageImageDestination::applyWholeBlob(const Context& ctx, const newLaye
 // `identity` that of the file.
 Result<std::string> storageImageDestination::copyStoredLayer(const Context& ctx,
                                                              trustedLayerIdentityData& identity) {
-  Result<std::vector<storage::Layer>> found = storage::ErrLayerNotKnown;
-  if (!identity.diffID.Empty()) found = store().LayersByUncompressedDigest(identity.diffID);
-  if (!found && !identity.tocDigest.Empty()) found = store().LayersByTOCDigest(identity.tocDigest);
-  if (!found && !identity.blobDigest.Empty()) found = store().LayersByCompressedDigest(identity.blobDigest);
-  if (!found) return Errorf("layer for blob {} not found", identity.String());
-  const storage::Layer& stored = found->front();
+  std::vector<storage::Layer> found;
+  const auto search = [&](LayersByDigest lookup, const digest::Digest& digest) {
+    if (!found.empty() || digest.Empty()) return;
+    if (auto layers = reusableLayers(store(), lookup, digest)) found = std::move(*layers);
+  };
+  search(&storage::Store::LayersByUncompressedDigest, identity.diffID);
+  search(&storage::Store::LayersByTOCDigest, identity.tocDigest);
+  search(&storage::Store::LayersByCompressedDigest, identity.blobDigest);
+  if (found.empty()) return Errorf("layer for blob {} not found", identity.String());
+  const storage::Layer& stored = found.front();
+  if (identity.diffID.Empty()) identity.diffID = stored.UncompressedDigest;
 
   stagedFile file{.path = computeNextBlobCacheFile(), .copyOfLayer = true};
   {
-    const auto diff = TRY(plainDiff(ctx, store(), stored.ID), "reading layer {} for blob {}",
-                          Quote(stored.ID), identity.String());
+    auto diff = TRY(plainDiff(ctx, store(), stored.ID), "reading layer {} for blob {}", Quote(stored.ID),
+                    identity.String());
+    if (!identity.diffID.Empty()) diff = ReadAhead(digest::Verify(std::move(diff), identity.diffID));
     const auto writer = TRY(createStagingFile(file.path));
     file.size = TRY(Copy(*writer, *diff), "storing blob to file {}", Quote(file.path));
     TRY(writer->Close(), "storing blob to file {}", Quote(file.path));
   }
-  if (identity.diffID.Empty()) identity.diffID = stored.UncompressedDigest;
   identity.blobDigest = identity.diffID;
   if (!identity.diffID.Empty()) {
     const std::lock_guard lock(lock_);

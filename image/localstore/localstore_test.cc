@@ -172,6 +172,12 @@ TEST_F(LocalStore, FetchesOnlyWhatItLacks) {
   }
   EXPECT_TRUE(store.Export(stored("other-parents").TopLayer) == a);
   EXPECT_THAT(stored("other-parents").BigDataNames, testing::Not(testing::Contains("sha256:" + hex(a))));
+
+  // Some partial pulls leave a layer without its stream. Its tree says too little for another parent.
+  store.scratch.Run("rm graph/vfs-layers/*.tar-split.gz");
+  fetched = 0;
+  ASSERT_TRUE(pull("third-parent", MakeImage(type, {layer("c"), a})));
+  EXPECT_EQ(fetched, 2);
 }
 
 // A schema 1 manifest states no sizes, and the store knows none of a form that it has never seen.
@@ -326,6 +332,27 @@ TEST_F(LocalStore, AHostileImageChangesNothingForItsVictim) {
     EXPECT_THAT(image.Names, ElementsAre("docker.io/library/victim:latest"));
     EXPECT_TRUE(store.Export(image.TopLayer) == b && store.Export(hex(a)) == a);
   }
+}
+
+// What a blob stands for is remembered, and later pushes put it in place of others.
+TEST_F(LocalStore, LearnsNothingFromABlobThatIsNoLayersTwin) {
+  const std::string gzip = store.scratch.Run("gzip -n", layer("a"));
+  for (const std::string& blob : {gzip + "junk", store.scratch.Run("gzip", gzip)}) {
+    StringReader stream(blob);
+    static_cast<void>(open("app")->PutBlobWithOptions({}, stream, {}, {.Cache = cache.get()}));
+    EXPECT_TRUE(cache->UncompressedDigest(digest::FromBytes(blob)).Empty());
+    EXPECT_TRUE(cache->UncompressedDigest(digest::FromBytes(gzip)).Empty());
+  }
+}
+
+// On vfs the files of a stored layer can be changed unnoticed. This one has the checksum of the old.
+TEST_F(LocalStore, ALayerIsCopiedOnlyAsItWas) {
+  const std::string a = store.scratch.Run("printf 'honest run' > a; tar -c a"), type = manifest::kSchema2Type;
+  ASSERT_TRUE(pull("app", MakeImage(type, {a})));
+  store.scratch.Run("printf 'ionest \\302tn' > graph/vfs/dir/*/a");
+  const Status copied = pull("other", MakeImage(type, {layer("b"), a}));
+  ASSERT_FALSE(copied);
+  EXPECT_THAT(copied.error().Message(), HasSubstr("Digest did not match"));
 }
 
 TEST_F(LocalStore, ADictatedIDNeverReplacesAnotherImage) {

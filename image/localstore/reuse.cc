@@ -9,14 +9,9 @@ namespace {
 
 using Layers = std::vector<storage::Layer>;
 
-// "Not known" is an answer here, and no failure.
-Result<Layers> orNone(Result<Layers> found) {
-  return !found && found.error().Is(storage::ErrLayerNotKnown) ? Layers() : std::move(found);
-}
-
 Result<Layers> layersWithDiffID(storage::Store& store, const digest::Digest& diff_id) {
-  return TRY(orNone(store.LayersByUncompressedDigest(diff_id)), "looking for layers with digest {}",
-             Quote(diff_id.String()));
+  return TRY(reusableLayers(store, &storage::Store::LayersByUncompressedDigest, diff_id),
+             "looking for layers with digest {}", Quote(diff_id.String()));
 }
 
 // The manifest needs a size. Where the blob's is not known, only the plain layer can stand in for it.
@@ -31,6 +26,14 @@ std::optional<ReusedBlob> reusedBlobFromLayerLookup(const Layers& layers, const 
 }
 
 }  // namespace
+
+Result<Layers> reusableLayers(storage::Store& store, LayersByDigest lookup, const digest::Digest& digest) {
+  Result<Layers> found = (store.*lookup)(digest);
+  if (!found) return found.error().Is(storage::ErrLayerNotKnown) ? Layers() : std::move(found);
+  std::erase_if(*found,
+                [&](const storage::Layer& layer) { return !store.HasStream(layer.ID).value_or(false); });
+  return found;
+}
 
 Result<std::optional<ReusedBlob>> storageImageDestination::TryReusingBlobWithOptions(
     const Context& ctx, const BlobInfo& info, const TryReusingBlobOptions& options) {
@@ -84,7 +87,7 @@ Result<std::optional<ReusedBlob>> storageImageDestination::reuseSameBlob(const B
     blob_diff_ids_[blob] = blob;
     return ofSize(plain[0].UncompressedSize);
   }
-  const Layers pulled = TRY(orNone(store().LayersByCompressedDigest(blob)),
+  const Layers pulled = TRY(reusableLayers(store(), &storage::Store::LayersByCompressedDigest, blob),
                             "looking for compressed layers with digest {}", Quote(blob.String()));
   if (pulled.empty()) return Reuse();
   const storage::Layer& layer = pulled[0];
@@ -115,8 +118,8 @@ Result<std::optional<ReusedBlob>> storageImageDestination::reuseByTOC(const Blob
   if (!diff_id.Empty())
     reused = reusedBlobFromLayerLookup(TRY(layersWithDiffID(store(), diff_id)), info, options);
   if (!reused) {
-    const Layers layers = TRY(orNone(store().LayersByTOCDigest(toc)), "looking for layers with TOC digest {}",
-                              Quote(toc.String()));
+    const Layers layers = TRY(reusableLayers(store(), &storage::Store::LayersByTOCDigest, toc),
+                              "looking for layers with TOC digest {}", Quote(toc.String()));
     reused = reusedBlobFromLayerLookup(layers, info, options);
     if (!reused) return reused;
     index_to_toc_digest_[*options.LayerIndex] = toc;

@@ -130,13 +130,13 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   TRY(Drain(*arriving));
   TRY(tar_split_gzip->Close());
   TRY(tar_split->Commit());
-  if (overlaps.Possible() || mayHaveMetLinks(layer, options, overlaps.Implied())) {
-    TRY(checkComesBack(layer, options));
-  }
 
   const digest::Digest original_digest = original.DigestOr(options.OriginalDigest);
-  setDigests(layer, original_digest,
-             plain.DigestOr(plain_known ? options.UncompressedDigest : original_digest), layer.TOCDigest);
+  const digest::Digest diff_id = plain.DigestOr(plain_known ? options.UncompressedDigest : original_digest);
+  if (overlaps.Possible() || mayHaveMetLinks(layer, options, overlaps.Implied())) {
+    TRY(checkComesBack(layer, options, diff_id));
+  }
+  setDigests(layer, original_digest, diff_id, layer.TOCDigest);
   layer.CompressedSize = original_known ? options.OriginalSize.value_or(original.Size()) : original.Size();
   layer.UncompressedSize = plain.Size();
   layer.CompressionType = compression;
@@ -162,11 +162,13 @@ bool LayerStore::mayHaveMetLinks(const Layer& layer, const LayerOptions& options
   });
 }
 
-// Reads all of the layer's files once more: the content of one that was overwritten is nowhere.
-Status LayerStore::checkComesBack(const Layer& layer, const LayerOptions& options) {
+// Reads all of the layer's files once more: the content of one that was overwritten is nowhere. The checksums
+// of the tar-split file do not show that, as a file of the parent may have been made to share one.
+Status LayerStore::checkComesBack(const Layer& layer, const LayerOptions& options,
+                                  const digest::Digest& diff_id) {
   auto stream = plainDiff({.ID = layer.ID});
-  const Result<int64_t> read =
-      stream ? Drain(*WhileRunning(options.Until, std::move(*stream))) : stream.error();
+  if (stream) stream = digest::Verify(WhileRunning(options.Until, std::move(*stream)), diff_id);
+  const Result<int64_t> read = stream ? Drain(**stream) : stream.error();
   if (read) return {};
   (void)RemoveAll(tspath(layer.ID));
   return Errorf("reading back a layer that may overwrite its own files: {}", Wrap(read.error()));

@@ -112,6 +112,11 @@ Result<Stream> LayerStore::Diff(const std::string& from, const std::string& to, 
   return compress(TRY(plainDiff(sides)), compression);
 }
 
+bool LayerStore::HasStream(const std::string& id) const {
+  const Layer* layer = lookup(id);
+  return layer && (::Exists(tspath(layer->ID)) || findAdditionalLayer(*driver_, layer->ID));
+}
+
 // Of a layer against its own parent.
 Result<Stream> LayerStore::plainDiff(const drivers::DiffSides& sides) {
   auto tar_split = OpenFile(tspath(sides.ID));

@@ -116,12 +116,21 @@ TEST(LayersOnDrivers, ALayerThatCouldNotComeBackIsRefused) {
       {"onto its own file", {{"usr/"}, {"usr/f", "1"}, {"lib/f", "2"}}, "vfs"},
       {"that is then replaced", {{"lib/f", "1"}, {"lib/"}}, "vfs"},
       {"or deleted", {{"lib/f", "1"}, {".wh.lib"}}, "vfs"},
+      // "app" leads to "s/e" until "var" is a directory, then to "e". Both contents have one checksum.
+      {"to a forgery", {{"app/run", "honest run"}, {"var/"}}, "vfs"},
   };
   const Disk disk;
   for (const auto& [driver, store] :
        {std::pair("vfs", OpenOnVfs(disk.Path("v"))), {"overlay", OpenOnOverlay(disk.Path("o"))}}) {
     const records::Guard writing = Must(store->startWriting());
-    const Layer base = Must(Put(*store, {}, Archive({{"usr/"}, {"lib -> usr"}})));
+    const Layer base = Must(Put(*store, {},
+                                Archive({{"usr/"},
+                                         {"lib -> usr"},
+                                         {"s/t/"},
+                                         {"s/e/"},
+                                         {"var -> s/t"},
+                                         {"app -> var/../e"},
+                                         {"e/run", "ionest \xc2tn"}})));
     for (const auto& [what, members, refused_on] : cases) {
       SCOPED_TRACE(fmt::format("{}: {}", driver, what));
       const Result<Layer> layer = Put(*store, {.Parent = &base}, Archive(members));

@@ -80,6 +80,9 @@ class LayerStore final : public records::RecordStore<Layer> {
   // meanwhile, which takes startWriting.
   Result<std::unique_ptr<Reader>> Diff(const std::string& from, const std::string& to,
                                        const DiffOptions& options, const idtools::IDMappings& shift = {});
+  // Whether there is such a stream. Some partial pulls leave a layer without one: Diff packs its tree anew
+  // then, and the result does not stand for the layer on any other parent.
+  bool HasStream(const std::string& id) const;
 
   Result<int64_t> Mounted(const std::string& id) const;
   // The host's owners of the directories above the mount point that the layer's maps do not cover.
@@ -151,7 +154,7 @@ class LayerStore final : public records::RecordStore<Layer> {
                                        const idtools::IDMappings& shift = {});
   bool mayHaveMetLinks(const Layer& layer, const LayerOptions& options,
                        const std::vector<std::string>& directories);
-  Status checkComesBack(const Layer& layer, const LayerOptions& options);
+  Status checkComesBack(const Layer& layer, const LayerOptions& options, const digest::Digest& diff_id);
   Result<std::unique_ptr<AtomicFileWriter>> newTarSplit(const std::string& id) const;
   void setDigests(Layer& layer, const digest::Digest& compressed, const digest::Digest& uncompressed,
                   const digest::Digest& toc);

@@ -90,6 +90,13 @@ Result<std::unique_ptr<Reader>> Store::Diff(const std::string& from, const std::
   return WithOwner(std::move(stream), std::make_shared<Serving>(std::move(serving)));
 }
 
+Result<bool> Store::HasStream(const std::string& id) {
+  const LayerStores layers = TRY(state_->allLayerStores());
+  Locks locks;
+  const layers::LayerStore* store = TRY(locks.Holder(layers.all, id));
+  return store && store->HasStream(id);
+}
+
 Result<int64_t> Store::DiffSize(const std::string& from, const std::string& to) {
   const LayerStores layers = TRY(state_->allLayerStores());
   Locks locks;

@@ -144,6 +144,9 @@ class Store {
   // lock until it is destroyed, by any thread; its holder calls no other method meanwhile.
   Result<std::unique_ptr<Reader>> Diff(const std::string& from, const std::string& to,
                                        const DiffOptions& options = {});
+  // Whether there is such a stream. Some partial pulls leave a layer without one: Diff packs its tree anew
+  // then, and the result does not stand for the layer on any other parent.
+  Result<bool> HasStream(const std::string& id);
   Result<int64_t> DiffSize(const std::string& from, const std::string& to);
 
   // Of a container or a layer. Mounts are counted; the Unmount calls tell whether one is left.

@@ -409,6 +409,9 @@ TEST(PartialPullOptions, DecideWhetherThereIsADiffer) {
       differ::NewDiffer({}, store, store.pull_options, digest::FromBytes(""), -1, {}, plain);
   EXPECT_THAT(OutcomeOf((*converting)->ApplyDiff(store.scratch.Path(), {}, {})),
               HasSubstr("invalid digest to convert"));
+  TestBlob followed = plain;
+  followed.bytes += "junk that pigz would pass over";
+  EXPECT_EQ(OutcomeOf(store.Pull("a", followed)), "gzip: invalid header");
   store.pull_options = {};
   EXPECT_EQ(OutcomeOf(store.Pull("a", plain)), "convert_images not configured");
   store.pull_options = {{"enable_partial_images", "yes"}};
