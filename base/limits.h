@@ -31,6 +31,9 @@ inline constexpr int64_t kCertificates = 16 << 20;
 inline constexpr int kJsonDepth = 1000;
 // "manifest.json" of a Docker archive: a few hundred bytes for an image.
 inline constexpr int64_t kDockerArchiveManifest = 1 << 20;
+// What is kept of a Docker archive's members to find them: room for some 200,000, twice as many as belong to
+// the longest "manifest.json".
+inline constexpr int64_t kDockerArchiveMembers = 64 << 20;
 // "index.json" of an OCI layout, which may hold a whole mirror: some hundred thousand images.
 inline constexpr int64_t kOCILayoutIndex = 64 << 20;
 inline constexpr int64_t kOCILayoutEntries = 500'000;
