@@ -188,6 +188,26 @@ TEST(DockerArchive, ThreadsMoveSpooledLayers) {
   }
 }
 
+// Also when the archive takes a spooled layer after PutBlob has returned.
+TEST(DockerArchive, NothingIsWrittenAfterTheContext) {
+  struct Destination : tarfile::Destination {
+    using tarfile::Destination::Destination;
+    ImageReferencePtr Reference() const override { return nullptr; }
+    Status Commit(const Context&, UnparsedImage&) override { return {}; }
+    Status Close() override { return {}; }
+  };
+  Cancelable copy;
+  FunctionWriter sink([&](std::string_view) -> Status {
+    copy.Cancel();
+    return {};
+  });
+  tarfile::Writer archive(sink, /*may_block=*/false);
+  StringReader layer(std::string(8 << 20, 'x'));
+  ASSERT_TRUE(Destination(kDefaults, archive, {})
+                  .PutBlobWithOptions(copy.Get(), layer, {}, {.Cache = &SharedNoCache()}));
+  EXPECT_TRUE(archive.Close().error().Is(ErrCanceled));
+}
+
 TEST_F(ArchiveTest, RefusesOtherManifests) {
   const auto destination = Reference()->NewImageDestination({}, kDefaults);
   const std::string want = "Unsupported manifest type, need a Docker schema 2 manifest";
