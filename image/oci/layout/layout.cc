@@ -95,6 +95,9 @@ class ociImageSource : public ImageSource {
     const digest::Digest digest = instance.value_or(descriptor_.Digest);
     std::string type = instance ? typeInIndex(digest) : descriptor_.MediaType;
     std::string manifest = TRY(files_.ReadManifest(digest));
+    if (!TRY(manifest::IsNamedBy(manifest, digest), "computing manifest digest")) {
+      return Errorf("Manifest does not match its digest {}", digest);
+    }
     if (type.empty()) type = manifest::GuessMIMEType(manifest);
     return ManifestBlob{std::move(manifest), std::move(type)};
   }

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci_types.h"
+#include "image/manifest/schema1.h"
 #include "tests/support/http_server.h"
 #include "tests/support/images.h"
 #include "tests/support/message.h"
