@@ -86,21 +86,31 @@ Result<std::unique_ptr<AtomicFileWriter>> Files::PrepareIndex(std::string_view t
   return writer;
 }
 
-Result<Entry> ChooseEntry(const manifest::ImageIndex& index, const std::string& image) {
+std::string_view NameOf(const manifest::Descriptor& entry) {
+  const auto name = entry.Annotations.find(kImageNameAnnotation);
+  return name == entry.Annotations.end() ? std::string_view() : name->second;
+}
+
+Result<size_t> ChooseEntry(const manifest::ImageIndex& index, const std::string& image) {
   const std::vector<manifest::Descriptor> none;
   const auto& entries = index.Manifests ? *index.Manifests : none;
   if (image.empty()) {
     if (entries.size() != 1) return Errorf("more than one image in oci, choose an image");
-    return Entry{entries[0], 0};
+    return 0;
   }
+  std::optional<size_t> docker;  // what a copy writes that may not change the manifest
   std::vector<std::string> unsupported;
   for (size_t i = 0; i < entries.size(); ++i) {
-    const auto name = entries[i].Annotations.find(kImageNameAnnotation);
-    if (name == entries[i].Annotations.end() || name->second != image) continue;
+    if (NameOf(entries[i]) != image) continue;
     const std::string& type = entries[i].MediaType;
-    if (type == manifest::kOciManifestType || type == manifest::kOciIndexType) return Entry{entries[i], i};
-    unsupported.push_back(Quote(type));
+    if (type == manifest::kOciManifestType || type == manifest::kOciIndexType) return i;
+    if (manifest::NormalizedMIMEType(type) != type) {
+      unsupported.push_back(Quote(type));
+    } else if (!docker) {
+      docker = i;
+    }
   }
+  if (docker) return *docker;
   if (unsupported.empty()) return Error::Of(ImageNotFoundError{image});
   return Errorf("reference {} matches unsupported manifest MIME types {}", Quote(image), Plain(unsupported));
 }

@@ -79,11 +79,11 @@ class ociReference : public ImageReference {
 class ociImageSource : public ImageSource {
  public:
   ociImageSource(std::shared_ptr<const ociReference> ref, Files files, manifest::ImageIndex index,
-                 manifest::Descriptor descriptor, http::Options options)
+                 size_t position, http::Options options)
       : ref_(std::move(ref)),
         files_(std::move(files)),
         index_(std::move(index)),
-        descriptor_(std::move(descriptor)),
+        entry_((*index_.Manifests)[position]),
         client_(std::move(options)) {}
   ImageReferencePtr Reference() const override { return ref_; }
   Status Close() override {
@@ -92,8 +92,8 @@ class ociImageSource : public ImageSource {
   }
 
   Result<ManifestBlob> GetManifest(const Context&, const InstanceDigest& instance) override {
-    const digest::Digest digest = instance.value_or(descriptor_.Digest);
-    std::string type = instance ? typeInIndex(digest) : descriptor_.MediaType;
+    const digest::Digest digest = instance.value_or(entry_.Digest);
+    std::string type = instance ? typeInIndex(digest) : entry_.MediaType;
     std::string manifest = TRY(files_.ReadManifest(digest));
     if (!TRY(manifest::IsNamedBy(manifest, digest), "computing manifest digest")) {
       return Errorf("Manifest does not match its digest {}", digest);
@@ -148,8 +148,8 @@ class ociImageSource : public ImageSource {
   const std::shared_ptr<const ociReference> ref_;
   const Files files_;
   const manifest::ImageIndex index_;
-  const manifest::Descriptor descriptor_;
-  http::Client client_;  // for layers that live elsewhere
+  const manifest::Descriptor& entry_;  // of the index
+  http::Client client_;                // for layers that live elsewhere
 };
 
 // ---- Writing ----
@@ -159,23 +159,17 @@ Status ensureDirectory(const std::string& path) {
   return MkdirAll(path, 0755);
 }
 
-// The entry replaces an unnamed one of the same manifest. An older image of its name loses the name, not its
+// The entry replaces an unnamed one of the same manifest. Older images of its name lose the name, not their
 // place.
 void addManifest(manifest::ImageIndex& index, manifest::Descriptor entry) {
   if (!index.Manifests) index.Manifests.emplace();
-  const auto name_of = [](const manifest::Descriptor& d) {
-    const auto name = d.Annotations.find(kImageNameAnnotation);
-    return name == d.Annotations.end() ? "" : name->second;
-  };
-  if (const std::string name = name_of(entry); !name.empty()) {
+  if (const std::string_view name = NameOf(entry); !name.empty()) {
     for (auto& older : *index.Manifests) {
-      if (name_of(older) != name) continue;
-      older.Annotations.erase(kImageNameAnnotation);
-      break;
+      if (NameOf(older) == name) older.Annotations.erase(kImageNameAnnotation);
     }
   }
   for (auto& older : *index.Manifests) {
-    if (older.Digest == entry.Digest && name_of(older).empty()) {
+    if (older.Digest == entry.Digest && NameOf(older).empty()) {
       older = std::move(entry);
       return;
     }
@@ -270,10 +264,9 @@ Result<std::unique_ptr<ImageSource>> ociReference::NewImageSource(const Context&
   }
   Files files = FilesFor(sys);
   manifest::ImageIndex index = TRY(files.ReadIndex());
-  Entry entry = TRY(ChooseEntry(index, image_));
+  const size_t position = TRY(ChooseEntry(index, image_));
   return std::make_unique<ociImageSource>(std::static_pointer_cast<const ociReference>(shared_from_this()),
-                                          std::move(files), std::move(index), std::move(entry.descriptor),
-                                          std::move(options));
+                                          std::move(files), std::move(index), position, std::move(options));
 }
 
 Result<std::unique_ptr<ImageDestination>> ociReference::NewImageDestination(const Context&,
