@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 
+#include "base/budget.h"
 #include "base/json.h"
 #include "base/limits.h"
 #include "base/path.h"
@@ -22,6 +23,31 @@ constexpr char kBlobDirectory[] = "blobs";
 
 std::string blobName(const digest::Digest& digest) {
   return path::Join(digest.Algorithm(), digest.Encoded());
+}
+
+// Charges the strings and numbers of one value, however deep they stand. What is wrong with it is left to the
+// decoding.
+Status charge(json::Input& in, Budget& budget) {
+  const char bracket = in.Peek();
+  std::string name;
+  std::string_view value;
+  if (bracket != '{' && bracket != '[') {
+    in.ReadText(value);
+    return budget.Take(1);
+  }
+  for (bool more = in.Open(bracket); more; more = in.Next(bracket)) {
+    if (bracket == '{' && !in.Name(name)) break;
+    TRY(charge(in, budget));
+  }
+  return {};
+}
+
+Status checkIndex(std::string_view text) {
+  TRY(manifest::CheckListLengths(text, limits::kOCILayoutEntries));
+  if (std::ssize(text) <= limits::kOCILayoutValues) return {};
+  json::Input in(text);
+  Budget values(limits::kOCILayoutValues, "values");
+  return charge(in, values);
 }
 
 }  // namespace
@@ -47,7 +73,7 @@ Result<std::unique_ptr<FileReader>> Files::open(const std::string& path, const s
 Result<manifest::ImageIndex> Files::ReadIndex() const {
   const auto file = TRY(open(IndexPath(), kIndexFile));
   const std::string text = TRY(ReadAtMost(*file, limits::kOCILayoutIndex));
-  TRY(manifest::CheckListLengths(text, limits::kOCILayoutEntries), "reading {}", IndexPath());
+  TRY(checkIndex(text), "reading {}", IndexPath());
   return json::DecodeFirst<manifest::ImageIndex>(text);
 }
 

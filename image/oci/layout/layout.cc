@@ -7,6 +7,7 @@
 
 #include "base/http/http.h"
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "image/directory/explicit_path.h"
@@ -123,14 +124,17 @@ class ociImageSource : public ImageSource {
   }
 
   // A layer that may not be handed on, from the first address that has it. No stream when no address is one
-  // that we speak to: the layout may hold the layer itself.
+  // that we speak to: the layout may hold the layer itself. Each failure tells of all before it, so they are
+  // few.
   Result<BlobStream> getExternalBlob(const Context& ctx, const std::vector<std::string>& urls) {
     Error failures("failed fetching external blob from all urls");
-    bool tried = false;
+    int tried = 0;
     for (const std::string& text : urls) {
       auto url = Url::Parse(text);
       if (!url || (url->scheme != "http" && url->scheme != "https")) continue;
-      tried = true;
+      if (tried++ == limits::kLayerURLs) {
+        return Errorf("no more than {} urls are tried: {}", limits::kLayerURLs, Wrap(failures));
+      }
       auto response = client_.Send(ctx, {.url = std::move(*url)});
       if (!response) {
         failures = Errorf("fetching {} failed {}: {}", Quote(text), response.error(), Wrap(failures));

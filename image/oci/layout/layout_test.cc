@@ -6,6 +6,7 @@
 
 #include "base/file.h"
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci_types.h"
@@ -310,6 +311,8 @@ TEST_F(LayoutTest, LayersElsewhere) {
   const std::string good = server.At("/good").String(), bad = server.At("/bad").String();
   ASSERT_TRUE(Write("", Image("one", {"local"})));
   const auto source = Reference("")->NewImageSource({}, {});
+  std::vector<std::string> many(limits::kLayerURLs - 1, bad);
+  many.push_back(good);
   const struct {
     std::vector<std::string> urls;
     std::string want;
@@ -320,12 +323,16 @@ TEST_F(LayoutTest, LayersElsewhere) {
       {{bad},
        "fetching " + Quote(bad) +
            " failed, response code not 200: failed fetching external blob from all urls"},
+      {many, "remote"},
   };
   for (const auto& c : cases) {
     const auto blob =
         (*source)->GetBlob({}, {.Digest = digest::FromBytes("local"), .URLs = c.urls}, SharedNoCache());
     EXPECT_EQ(blob ? *ReadAtMost(*blob->Stream, 100) : blob.error().Message(), c.want);
   }
+  many.insert(many.begin(), bad);
+  const auto blob = (*source)->GetBlob({}, {.URLs = many}, SharedNoCache());
+  EXPECT_TRUE(blob.error().Message().starts_with("no more than 32 urls are tried: fetching " + Quote(bad)));
 }
 
 TEST_F(LayoutTest, CertificatesForLayersElsewhere) {
