@@ -29,11 +29,19 @@ inline constexpr int64_t kConfigurationFile = 16 << 20;
 inline constexpr int64_t kCertificates = 16 << 20;
 // JSON nesting: far beyond any real document, far below what a thread's stack bears.
 inline constexpr int kJsonDepth = 1000;
+// The addresses that are tried for a layer which lives elsewhere: real ones name one or two.
+inline constexpr int kLayerURLs = 32;
 // "manifest.json" of a Docker archive: a few hundred bytes for an image.
 inline constexpr int64_t kDockerArchiveManifest = 1 << 20;
+// What is kept of a Docker archive's members to find them: room for some 200,000, twice as many as belong to
+// the longest "manifest.json".
+inline constexpr int64_t kDockerArchiveMembers = 64 << 20;
 // "index.json" of an OCI layout, which may hold a whole mirror: some hundred thousand images.
 inline constexpr int64_t kOCILayoutIndex = 64 << 20;
 inline constexpr int64_t kOCILayoutEntries = 500'000;
+// Its strings and numbers: an entry with a name and a platform has six or seven. An empty string takes three
+// bytes there and thirty in memory, an annotation a hundred.
+inline constexpr int64_t kOCILayoutValues = 8 * kOCILayoutEntries;
 // An extension header of a tar member (long names, attributes).
 inline constexpr int64_t kTarExtension = 1 << 20;
 // Levels of directories in a layer: as many as the longest path can name. Only links lead deeper, and every

@@ -96,6 +96,7 @@ Result<std::optional<ReusedBlob>> FindBlobFile(const BlobInfo& info, const BlobP
     if (errno == ENOENT) return std::optional<ReusedBlob>();
     return MakeSystemError(errno, "stat", file);
   }
+  if (info.Size > 0 && status.st_size != info.Size) return std::optional<ReusedBlob>();
   return std::optional(ReusedBlob{.Digest = info.Digest, .Size = status.st_size});
 }
 

@@ -47,7 +47,8 @@ using BlobPath = std::function<Result<std::string>(const digest::Digest&)>;
 // nothing is left. Any thread may call it.
 Result<UploadedBlob> StoreBlobFile(Reader& stream, const BlobInfo& info, const std::string& directory,
                                    std::string_view prefix, const BlobPath& path, bool temporary = false);
-// The blob whose file is there already. Fails without a digest.
+// The blob whose file is there already. One of another size than the blob's is damaged and does not count.
+// Fails without a digest.
 Result<std::optional<ReusedBlob>> FindBlobFile(const BlobInfo& info, const BlobPath& path);
 
 // A borrowed stream that another thread may cut off: once Terminate has returned, nothing is read from it any

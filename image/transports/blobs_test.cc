@@ -59,7 +59,10 @@ TEST(Blobs, StoresWholeBlobsOnly) {
   ASSERT_TRUE(stored) << stored.error().Message();
   EXPECT_EQ(stored->Digest, data);
   EXPECT_EQ(*ReadFile(*path(data), 10), "data");
-  EXPECT_EQ((*FindBlobFile({.Digest = data, .Size = 99}, path))->Size, 4);
+  for (const int64_t size : {-1, 0, 4}) {
+    EXPECT_EQ((*FindBlobFile({.Digest = data, .Size = size}, path))->Size, 4);
+  }
+  EXPECT_FALSE(*FindBlobFile({.Digest = data, .Size = 5}, path));
   EXPECT_FALSE(*FindBlobFile({.Digest = digest::FromBytes("no")}, path));
 
   const auto wrong = StoreBlobFile(short_one, {.Size = 5}, directory->Path(), "new-", path);

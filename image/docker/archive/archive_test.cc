@@ -188,6 +188,26 @@ TEST(DockerArchive, ThreadsMoveSpooledLayers) {
   }
 }
 
+// Also when the archive takes a spooled layer after PutBlob has returned.
+TEST(DockerArchive, NothingIsWrittenAfterTheContext) {
+  struct Destination : tarfile::Destination {
+    using tarfile::Destination::Destination;
+    ImageReferencePtr Reference() const override { return nullptr; }
+    Status Commit(const Context&, UnparsedImage&) override { return {}; }
+    Status Close() override { return {}; }
+  };
+  Cancelable copy;
+  FunctionWriter sink([&](std::string_view) -> Status {
+    copy.Cancel();
+    return {};
+  });
+  tarfile::Writer archive(sink, /*may_block=*/false);
+  StringReader layer(std::string(8 << 20, 'x'));
+  ASSERT_TRUE(Destination(kDefaults, archive, {})
+                  .PutBlobWithOptions(copy.Get(), layer, {}, {.Cache = &SharedNoCache()}));
+  EXPECT_TRUE(archive.Close().error().Is(ErrCanceled));
+}
+
 TEST_F(ArchiveTest, RefusesOtherManifests) {
   const auto destination = Reference()->NewImageDestination({}, kDefaults);
   const std::string want = "Unsupported manifest type, need a Docker schema 2 manifest";
@@ -240,6 +260,36 @@ TEST_F(ArchiveTest, ForeignArchives) {
     }
   }
   EXPECT_EQ(Scratch().Run("ls " + temporary_.Path()), "image.tar\n");  // no temporary copy stays
+}
+
+TEST_F(ArchiveTest, TagsUpToAMalformedOne) {
+  temporary_.Write("manifest.json", R"([{"RepoTags":["a:1","a:2"]},{"RepoTags":["a:1","A:1","b:1"]}])");
+  temporary_.Run("tar -cf image.tar manifest.json");
+  const auto reader = *tarfile::Reader::FromFile({}, kDefaults, path_);
+  const struct {
+    std::string tag, want;
+  } cases[] = {{"a:1", "0"}, {"a:2", "1"}, {"b:1", "Invalid tag \"A:1\" in manifest.json item @1: "}};
+  for (const auto& c : cases) {
+    const auto chosen = reader->ChooseManifestItem(*reference::ParseNormalizedNamed(c.tag), {});
+    const std::string got = chosen ? std::to_string(*chosen->tag) : chosen.error().Message();
+    EXPECT_TRUE(got.starts_with(c.want)) << got;
+    EXPECT_TRUE(!chosen || chosen->item == &reader->Manifest()[0]);
+  }
+}
+
+// Only what stands before them is found.
+TEST_F(ArchiveTest, EndlessNamesOfMembers) {
+  FileWriter file(*Open(path_, O_WRONLY | O_CREAT, 0644));
+  tar::ArchiveWriter archive(file);
+  ASSERT_TRUE(archive.WriteHeader({.Name = "manifest.json", .Size = 2}) && archive.Write("[]"));
+  for (char c = 'A'; c < 'A' + 34; ++c) {
+    ASSERT_TRUE(archive.WriteHeader({.Name = std::string(1'000'000, c)}));
+  }
+  ASSERT_TRUE(archive.WriteHeader({.Name = "late"}) && archive.Close());
+  const auto reader = tarfile::Reader::FromFile({}, kDefaults, path_);
+  ASSERT_TRUE(reader) << reader.error().Message();
+  EXPECT_EQ((*reader)->OpenComponent("late").error().Message(),
+            "listing the archive's members: more than 67108864 bytes");
 }
 
 TEST(DockerArchive, ReferenceTexts) {

@@ -7,6 +7,7 @@
 
 #include <future>
 
+#include "base/budget.h"
 #include "base/limits.h"
 #include "base/path.h"
 #include "base/poll.h"
@@ -22,6 +23,8 @@ namespace docker::tarfile {
 namespace {
 
 constexpr Sentinel kMissing{"file does not exist"};
+
+constexpr int64_t kMemberRecord = 200;  // bytes of memory, beside its names
 
 }  // namespace
 
@@ -53,9 +56,10 @@ Result<std::unique_ptr<Reader>> Reader::FromStream(const Context& ctx, const Sys
 Result<std::unique_ptr<Reader>> Reader::open(std::shared_ptr<FileReader> file,
                                              std::optional<TemporaryFile> temporary) {
   std::unique_ptr<Reader> reader(new Reader(std::move(file), std::move(temporary)));
-  reader->scan();
+  reader->scanned_ = reader->scan();
   const std::string manifest = TRY(reader->ReadComponent("manifest.json", limits::kDockerArchiveManifest));
   reader->manifest_ = TRY(json::Decode<std::vector<ManifestItem>>(manifest), "decoding tar manifest.json");
+  reader->tags_found_ = reader->findTags();
   return reader;
 }
 
@@ -70,26 +74,40 @@ Status Reader::Close() {
 
 // ---- Members ----
 
-void Reader::scan() {
+Status Reader::scan() {
   tar::ArchiveReader archive(static_cast<ReaderAt&>(*file_));
-  for (;;) {
-    const auto next = archive.Next();
-    if (!next) damaged_ = next.error();
-    if (!next || !*next) return;
-    const tar::Header& header = **next;
-    members_.try_emplace(path::Clean(header.Name), Member{.name = header.Name,
-                                                          .link = header.Linkname,
-                                                          .type = header.Typeflag,
-                                                          .offset = archive.ContentOffset(),
-                                                          .size = header.Size});
+  Budget budget(limits::kDockerArchiveMembers);
+  while (const auto next = TRY(archive.Next())) {
+    const tar::Header& header = *next;
+    const auto [member, is_new] = members_.try_emplace(path::Clean(header.Name));
+    if (!is_new) continue;
+    member->second = {.name = header.Name,
+                      .link = header.Linkname,
+                      .type = header.Typeflag,
+                      .offset = archive.ContentOffset(),
+                      .size = header.Size};
+    TRY(budget.Take(kMemberRecord + 2 * std::ssize(header.Name) + std::ssize(header.Linkname)),
+        "listing the archive's members");
   }
+  return {};
+}
+
+Status Reader::findTags() {
+  for (size_t i = 0; i < manifest_.size(); ++i) {
+    for (size_t tag = 0; tag < manifest_[i].RepoTags.size(); ++tag) {
+      const std::string& text = manifest_[i].RepoTags[tag];
+      const auto parsed = TRY(reference::ParseNormalizedNamed(text),
+                              "Invalid tag {} in manifest.json item @{}", Quote(text), i);
+      tags_.try_emplace(parsed.String(), Chosen{&manifest_[i], tag});
+    }
+  }
+  return {};
 }
 
 Result<const Reader::Member*> Reader::find(const std::string& path) const {
   const auto found = members_.find(path::Clean(path));
   if (found != members_.end()) return &found->second;
-  if (damaged_) return *damaged_;
-  return kMissing;
+  return scanned_ ? kMissing : scanned_.error();
 }
 
 Result<Reader::Component> Reader::OpenComponent(const std::string& path) const {
@@ -114,14 +132,9 @@ Result<Reader::Chosen> Reader::ChooseManifestItem(const std::optional<reference:
                   *source_index);
   }
   if (ref) {
-    for (size_t i = 0; i < manifest_.size(); ++i) {
-      for (size_t tag = 0; tag < manifest_[i].RepoTags.size(); ++tag) {
-        const std::string& text = manifest_[i].RepoTags[tag];
-        const auto parsed = TRY(reference::ParseNormalizedNamed(text),
-                                "Invalid tag {} in manifest.json item @{}", Quote(text), i);
-        if (parsed.String() == ref->String()) return Chosen{&manifest_[i], tag};
-      }
-    }
+    const auto found = tags_.find(ref->String());
+    if (found != tags_.end()) return found->second;
+    if (!tags_found_) return tags_found_.error();
     return Errorf("Tag {} not found", Quote(ref->String()));
   }
   if (!source_index) {

@@ -57,14 +57,17 @@ class Reader {
       : file_(std::move(file)), temporary_(std::move(temporary)) {}
   static Result<std::unique_ptr<Reader>> open(std::shared_ptr<FileReader> file,
                                               std::optional<TemporaryFile> temporary);
-  void scan();
+  Status scan();
+  Status findTags();
   Result<const Member*> find(const std::string& path) const;
 
   std::shared_ptr<FileReader> file_;  // null when closed
   std::optional<TemporaryFile> temporary_;
   std::map<std::string, Member> members_;  // by clean name; the first of a name counts
-  std::optional<Error> damaged_;           // what kept the scan from the end of the archive
+  Status scanned_;                         // what kept the scan from the end of the archive
   std::vector<ManifestItem> manifest_;
+  std::map<std::string, Chosen> tags_;  // by normalized name; the first of a name counts
+  Status tags_found_;                   // what kept the search from the end of the manifest
 };
 
 // One image of an archive. Layers are served uncompressed, however they are stored. Transports add Reference.

@@ -235,13 +235,13 @@ void Destination::AddRepoTags(const std::vector<reference::Named>& tags) {
   repo_tags_.insert(repo_tags_.end(), tags.begin(), tags.end());
 }
 
-Result<UploadedBlob> Destination::PutBlobWithOptions(const Context&, Reader& stream, const BlobInfo& info,
+Result<UploadedBlob> Destination::PutBlobWithOptions(const Context& ctx, Reader& stream, const BlobInfo& info,
                                                      const PutBlobOptions& options) {
   if (info.Size != -1 && !info.Digest.Empty()) return archive_.PutBlob(stream, info, options.IsConfig);
-  // A member's header comes before its content.
+  // A member's header comes before its content. The archive may take that later; not after `ctx` has ended.
   LogDebug("docker tarfile: input with unknown size, streaming to disk first ...");
   BlobInfo complete = info;
-  auto spooled = TRY(transports::ComputeBlobInfo(sys_, stream, complete));
+  auto spooled = WhileRunning(ctx, TRY(transports::ComputeBlobInfo(sys_, stream, complete)));
   LogDebug("... streaming done");
   if (options.IsConfig) return archive_.PutBlob(*spooled, complete, true);
   return archive_.PutSpooledLayer(std::move(spooled), complete);

@@ -1,5 +1,8 @@
 #include "image/oci/archive/archive.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "base/file.h"
 #include "base/log.h"
 #include "base/poll.h"
@@ -97,14 +100,19 @@ Result<TemporaryLayout> createUntarTempDir(const Context& ctx, const SystemConte
   return layout;
 }
 
-// An entry that cannot be packed is an error: an archive without it would be broken.
-Status tarDirectory(const std::string& directory, const std::string& archive) {
+// An entry that cannot be packed is an error: an archive without it would be broken. So is a file that was
+// cut off, and it goes.
+Status tarDirectory(const Context& ctx, const std::string& directory, const std::string& archive) {
   const auto stream = TRY(storage::archive::TarWithOptions(
                               directory, {.ChownOpts = storage::idtools::IDPair{0, 0}, .Strict = true}),
                           "retrieving stream of bytes from {}", Quote(directory));
+  TRY(ctx.Check());  // while an older archive is still there
   const auto file = TRY(CreateFile(archive), "creating tar file {}", Quote(archive));
-  TRY(Copy(*file, *stream));
-  return file->Close();
+  const auto copied = Copy(*file, *WhileRunning(ctx, Borrow(*stream)));
+  const Status written = copied ? file->Close() : copied.error();
+  struct stat status;
+  if (!written && lstat(archive.c_str(), &status) == 0 && S_ISREG(status.st_mode)) unlink(archive.c_str());
+  return written;
 }
 
 // ---- Reading ----
@@ -194,7 +202,7 @@ class ociArchiveImageDestination : public ImageDestination {
 
   Status Commit(const Context& ctx, UnparsedImage& top_level) override {
     TRY(unpacked_->Commit(ctx, top_level), "storing image {}", Quote(reference_->Image()));
-    return tarDirectory(layout_.directory.Path(), reference_->ResolvedFile());
+    return tarDirectory(ctx, layout_.directory.Path(), reference_->ResolvedFile());
   }
 
  private:

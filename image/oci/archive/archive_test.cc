@@ -1,10 +1,14 @@
 #include "image/oci/archive/archive.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 
+#include <csignal>
 #include <filesystem>
 
 #include "base/file.h"
+#include "base/task.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/oci/layout/layout.h"
@@ -91,8 +95,42 @@ TEST_F(OciArchiveTest, UnpacksNoDevice) {
 }
 
 TEST_F(OciArchiveTest, FailedPackingIsReported) {
-  const auto image = MakeImage(manifest::kOciManifestType, {std::string(1 << 20, 'x')});
+  const auto image = MakeImage(manifest::kOciManifestType, {std::string(1 << 20, 'x'), "more"});
   EXPECT_FALSE(image_testing::Write(**NewReference("/dev/full", ""), image, sys_));
+  EXPECT_TRUE(std::filesystem::exists("/dev/full"));
+
+  // Room for the largest blob, but not for the archive.
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  const rlimit small{.rlim_cur = 1 << 20, .rlim_max = before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+  const Status written = image_testing::Write(**NewReference(path_, ""), image, sys_);
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, handler);
+  EXPECT_EQ(written.error().Errno(), EFBIG);
+  EXPECT_FALSE(std::filesystem::exists(path_));
+}
+
+// The reader of a pipe cancels when it sees the first byte.
+TEST_F(OciArchiveTest, PackingEndsWithTheContext) {
+  const auto image = MakeImage(manifest::kOciManifestType, {std::string(8 << 20, 'x')});
+  ASSERT_EQ(mkfifo(path_.c_str(), 0600), 0);
+  const auto destination = *(*NewReference(path_, ""))->NewImageDestination({}, sys_);
+  ASSERT_TRUE(image_testing::Put(*destination, image));
+  Cancelable packing;
+  Task reader([&]() -> Status {
+    const auto pipe = TRY(OpenFile(path_));
+    char byte;
+    TRY(pipe->Read({&byte, 1}));
+    packing.Cancel();
+    TRY(Drain(*pipe));
+    return {};
+  });
+  EXPECT_TRUE(destination->Commit(packing.Get(), image_testing::NoImage()).error().Is(ErrCanceled));
+  EXPECT_TRUE(reader.Join());
+  EXPECT_TRUE(destination->Close());
+  EXPECT_TRUE(std::filesystem::is_fifo(path_));
 }
 
 }  // namespace

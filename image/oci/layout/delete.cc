@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "base/json.h"
 #include "base/log.h"
@@ -29,32 +30,49 @@ struct Blobs {
   }
 };
 
+// What manifests and indexes of all formats refer to.
 struct Content {
-  manifest::Descriptor config;
+  struct Layer {
+    digest::Digest sum;
+    static constexpr auto JsonFields() { return std::tuple(json::Field("blobSum", &Layer::sum)); }
+  };
+  std::vector<manifest::Descriptor> manifests;
+  std::optional<manifest::Descriptor> config;
   std::vector<manifest::Descriptor> layers;
+  std::vector<Layer> schema1_layers;
   static constexpr auto JsonFields() {
-    return std::tuple(json::Field("config", &Content::config), json::Field("layers", &Content::layers));
+    using T = Content;
+    return std::tuple(json::Field("manifests", &T::manifests), json::Field("config", &T::config),
+                      json::Field("layers", &T::layers), json::Field("fsLayers", &T::schema1_layers));
   }
 };
 
-Result<Blobs> reachable(const Files& files, std::vector<manifest::Descriptor> entries) {
+Result<Blobs> reachable(const Files& files, std::span<const manifest::Descriptor> entries) {
   Blobs blobs;
-  std::set<std::pair<digest::Digest, std::string>> visited;
-  while (!entries.empty()) {
-    const manifest::Descriptor entry = std::move(entries.back());
-    entries.pop_back();
-    if (!visited.emplace(entry.Digest, entry.MediaType).second) continue;
-    if (entry.MediaType == manifest::kOciIndexType) {
-      const auto index = TRY(json::DecodeFirst<manifest::ImageIndex>(TRY(files.ReadManifest(entry.Digest))));
-      if (index.Manifests) entries.insert(entries.end(), index.Manifests->begin(), index.Manifests->end());
-    } else if (entry.MediaType == manifest::kOciManifestType) {
-      const auto content = TRY(json::DecodeFirst<Content>(TRY(files.ReadManifest(entry.Digest))));
-      blobs.others.insert(content.config.Digest);
-      for (const auto& layer : content.layers) blobs.others.insert(layer.Digest);
-    } else {
-      return Errorf("unsupported mediaType in index: {}", Quote(entry.MediaType));
+  std::set<std::pair<digest::Digest, std::string>> seen;
+  std::vector<std::pair<digest::Digest, std::string>> waiting;
+  const auto add = [&](std::span<const manifest::Descriptor> listed) {
+    for (const auto& entry : listed) {
+      const auto [added, is_new] = seen.emplace(entry.Digest, entry.MediaType);
+      if (is_new) waiting.push_back(*added);
     }
-    blobs.manifests.insert(entry.Digest);
+  };
+  add(entries);
+  while (!waiting.empty()) {
+    const auto [digest, type] = std::move(waiting.back());
+    waiting.pop_back();
+    if (manifest::NormalizedMIMEType(type) != type) {
+      return Errorf("unsupported mediaType in index: {}", Quote(type));
+    }
+    const auto content = TRY(json::DecodeFirst<Content>(TRY(files.ReadManifest(digest))));
+    if (manifest::MIMETypeIsMultiImage(type)) {
+      add(content.manifests);
+    } else {
+      if (content.config) blobs.others.insert(content.config->Digest);
+      for (const auto& layer : content.layers) blobs.others.insert(layer.Digest);
+      for (const auto& layer : content.schema1_layers) blobs.others.insert(layer.sum);
+    }
+    blobs.manifests.insert(digest);
   }
   return blobs;
 }
@@ -70,13 +88,12 @@ Status deleteBlobs(const Files& files, const std::vector<digest::Digest>& digest
 }
 
 // The index as it will be. Another process may have changed it in the meantime.
-Result<std::unique_ptr<AtomicFileWriter>> indexWithout(const Files& files, const Entry& entry) {
+Result<std::unique_ptr<AtomicFileWriter>> indexWithout(const Files& files, const manifest::Descriptor& entry,
+                                                       size_t position) {
   manifest::ImageIndex index = TRY(files.ReadIndex());
   auto& entries = index.Manifests.emplace(index.Manifests.value_or(std::vector<manifest::Descriptor>()));
-  auto found = entries.begin() + static_cast<ptrdiff_t>(std::min(entry.position, entries.size()));
-  if (found == entries.end() || *found != entry.descriptor) {
-    found = std::find(entries.begin(), entries.end(), entry.descriptor);
-  }
+  auto found = entries.begin() + static_cast<ptrdiff_t>(std::min(position, entries.size()));
+  if (found == entries.end() || *found != entry) found = std::find(entries.begin(), entries.end(), entry);
   if (found == entries.end()) {
     return Errorf("the image was removed from {} by somebody else", Quote(files.IndexPath()));
   }
@@ -88,13 +105,13 @@ Result<std::unique_ptr<AtomicFileWriter>> indexWithout(const Files& files, const
 
 Status DeleteImage(const Files& files, const std::string& image) {
   const Fd lock = TRY(files.LockIndex());
-  const manifest::ImageIndex index = TRY(files.ReadIndex());
-  const Entry entry = TRY(ChooseEntry(index, image));
-  std::vector<manifest::Descriptor> other_entries = *index.Manifests;
-  other_entries.erase(other_entries.begin() + static_cast<ptrdiff_t>(entry.position));
+  manifest::ImageIndex index = TRY(files.ReadIndex());
+  const size_t position = TRY(ChooseEntry(index, image));
+  const manifest::Descriptor entry = std::move((*index.Manifests)[position]);
+  index.Manifests->erase(index.Manifests->begin() + static_cast<ptrdiff_t>(position));
 
-  const Blobs used = TRY(reachable(files, {entry.descriptor}));
-  const Blobs kept = TRY(reachable(files, std::move(other_entries)));
+  const Blobs used = TRY(reachable(files, {&entry, 1}));
+  const Blobs kept = TRY(reachable(files, *index.Manifests));
   std::vector<digest::Digest> manifests, others;
   for (const auto& digest : used.manifests) {
     if (!kept.Contains(digest)) manifests.push_back(digest);
@@ -102,7 +119,8 @@ Status DeleteImage(const Files& files, const std::string& image) {
   for (const auto& digest : used.others) {
     if (!kept.Contains(digest) && !used.manifests.contains(digest)) others.push_back(digest);
   }
-  const auto new_index = TRY(indexWithout(files, entry));
+  index = {};  // it may be large, and is read anew
+  const auto new_index = TRY(indexWithout(files, entry, position));
   TRY(deleteBlobs(files, others));
   TRY(new_index->Commit());
   return deleteBlobs(files, manifests);

@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 
+#include "base/budget.h"
 #include "base/json.h"
 #include "base/limits.h"
 #include "base/path.h"
@@ -22,6 +23,31 @@ constexpr char kBlobDirectory[] = "blobs";
 
 std::string blobName(const digest::Digest& digest) {
   return path::Join(digest.Algorithm(), digest.Encoded());
+}
+
+// Charges the strings and numbers of one value, however deep they stand. What is wrong with it is left to the
+// decoding.
+Status charge(json::Input& in, Budget& budget) {
+  const char bracket = in.Peek();
+  std::string name;
+  std::string_view value;
+  if (bracket != '{' && bracket != '[') {
+    in.ReadText(value);
+    return budget.Take(1);
+  }
+  for (bool more = in.Open(bracket); more; more = in.Next(bracket)) {
+    if (bracket == '{' && !in.Name(name)) break;
+    TRY(charge(in, budget));
+  }
+  return {};
+}
+
+Status checkIndex(std::string_view text) {
+  TRY(manifest::CheckListLengths(text, limits::kOCILayoutEntries));
+  if (std::ssize(text) <= limits::kOCILayoutValues) return {};
+  json::Input in(text);
+  Budget values(limits::kOCILayoutValues, "values");
+  return charge(in, values);
 }
 
 }  // namespace
@@ -47,7 +73,7 @@ Result<std::unique_ptr<FileReader>> Files::open(const std::string& path, const s
 Result<manifest::ImageIndex> Files::ReadIndex() const {
   const auto file = TRY(open(IndexPath(), kIndexFile));
   const std::string text = TRY(ReadAtMost(*file, limits::kOCILayoutIndex));
-  TRY(manifest::CheckListLengths(text, limits::kOCILayoutEntries), "reading {}", IndexPath());
+  TRY(checkIndex(text), "reading {}", IndexPath());
   return json::DecodeFirst<manifest::ImageIndex>(text);
 }
 
@@ -86,21 +112,31 @@ Result<std::unique_ptr<AtomicFileWriter>> Files::PrepareIndex(std::string_view t
   return writer;
 }
 
-Result<Entry> ChooseEntry(const manifest::ImageIndex& index, const std::string& image) {
+std::string_view NameOf(const manifest::Descriptor& entry) {
+  const auto name = entry.Annotations.find(kImageNameAnnotation);
+  return name == entry.Annotations.end() ? std::string_view() : name->second;
+}
+
+Result<size_t> ChooseEntry(const manifest::ImageIndex& index, const std::string& image) {
   const std::vector<manifest::Descriptor> none;
   const auto& entries = index.Manifests ? *index.Manifests : none;
   if (image.empty()) {
     if (entries.size() != 1) return Errorf("more than one image in oci, choose an image");
-    return Entry{entries[0], 0};
+    return 0;
   }
+  std::optional<size_t> docker;  // what a copy writes that may not change the manifest
   std::vector<std::string> unsupported;
   for (size_t i = 0; i < entries.size(); ++i) {
-    const auto name = entries[i].Annotations.find(kImageNameAnnotation);
-    if (name == entries[i].Annotations.end() || name->second != image) continue;
+    if (NameOf(entries[i]) != image) continue;
     const std::string& type = entries[i].MediaType;
-    if (type == manifest::kOciManifestType || type == manifest::kOciIndexType) return Entry{entries[i], i};
-    unsupported.push_back(Quote(type));
+    if (type == manifest::kOciManifestType || type == manifest::kOciIndexType) return i;
+    if (manifest::NormalizedMIMEType(type) != type) {
+      unsupported.push_back(Quote(type));
+    } else if (!docker) {
+      docker = i;
+    }
   }
+  if (docker) return *docker;
   if (unsupported.empty()) return Error::Of(ImageNotFoundError{image});
   return Errorf("reference {} matches unsupported manifest MIME types {}", Quote(image), Plain(unsupported));
 }

@@ -15,11 +15,6 @@ namespace oci::layout {
 
 inline constexpr char kImageNameAnnotation[] = "org.opencontainers.image.ref.name";
 
-struct Entry {
-  manifest::Descriptor descriptor;
-  size_t position;  // in the index
-};
-
 class Files {
  public:
   // `shared_blobs`: where the blobs are instead, unless it is empty. `temporary`: see NewTemporaryReference.
@@ -51,8 +46,10 @@ class Files {
   const bool temporary_;
 };
 
-// The entry that a reference means.
-Result<Entry> ChooseEntry(const manifest::ImageIndex& index, const std::string& image);
+// Empty for an entry without a name.
+std::string_view NameOf(const manifest::Descriptor& entry);
+// The position in the index of the entry that a reference means.
+Result<size_t> ChooseEntry(const manifest::ImageIndex& index, const std::string& image);
 
 Status DeleteImage(const Files& files, const std::string& image);
 

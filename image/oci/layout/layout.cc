@@ -7,6 +7,7 @@
 
 #include "base/http/http.h"
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "image/directory/explicit_path.h"
@@ -79,11 +80,11 @@ class ociReference : public ImageReference {
 class ociImageSource : public ImageSource {
  public:
   ociImageSource(std::shared_ptr<const ociReference> ref, Files files, manifest::ImageIndex index,
-                 manifest::Descriptor descriptor, http::Options options)
+                 size_t position, http::Options options)
       : ref_(std::move(ref)),
         files_(std::move(files)),
         index_(std::move(index)),
-        descriptor_(std::move(descriptor)),
+        entry_((*index_.Manifests)[position]),
         client_(std::move(options)) {}
   ImageReferencePtr Reference() const override { return ref_; }
   Status Close() override {
@@ -92,9 +93,12 @@ class ociImageSource : public ImageSource {
   }
 
   Result<ManifestBlob> GetManifest(const Context&, const InstanceDigest& instance) override {
-    const digest::Digest digest = instance.value_or(descriptor_.Digest);
-    std::string type = instance ? typeInIndex(digest) : descriptor_.MediaType;
+    const digest::Digest digest = instance.value_or(entry_.Digest);
+    std::string type = instance ? typeInIndex(digest) : entry_.MediaType;
     std::string manifest = TRY(files_.ReadManifest(digest));
+    if (!TRY(manifest::IsNamedBy(manifest, digest), "computing manifest digest")) {
+      return Errorf("Manifest does not match its digest {}", digest);
+    }
     if (type.empty()) type = manifest::GuessMIMEType(manifest);
     return ManifestBlob{std::move(manifest), std::move(type)};
   }
@@ -120,14 +124,17 @@ class ociImageSource : public ImageSource {
   }
 
   // A layer that may not be handed on, from the first address that has it. No stream when no address is one
-  // that we speak to: the layout may hold the layer itself.
+  // that we speak to: the layout may hold the layer itself. Each failure tells of all before it, so they are
+  // few.
   Result<BlobStream> getExternalBlob(const Context& ctx, const std::vector<std::string>& urls) {
     Error failures("failed fetching external blob from all urls");
-    bool tried = false;
+    int tried = 0;
     for (const std::string& text : urls) {
       auto url = Url::Parse(text);
       if (!url || (url->scheme != "http" && url->scheme != "https")) continue;
-      tried = true;
+      if (tried++ == limits::kLayerURLs) {
+        return Errorf("no more than {} urls are tried: {}", limits::kLayerURLs, Wrap(failures));
+      }
       auto response = client_.Send(ctx, {.url = std::move(*url)});
       if (!response) {
         failures = Errorf("fetching {} failed {}: {}", Quote(text), response.error(), Wrap(failures));
@@ -145,8 +152,8 @@ class ociImageSource : public ImageSource {
   const std::shared_ptr<const ociReference> ref_;
   const Files files_;
   const manifest::ImageIndex index_;
-  const manifest::Descriptor descriptor_;
-  http::Client client_;  // for layers that live elsewhere
+  const manifest::Descriptor& entry_;  // of the index
+  http::Client client_;                // for layers that live elsewhere
 };
 
 // ---- Writing ----
@@ -156,23 +163,17 @@ Status ensureDirectory(const std::string& path) {
   return MkdirAll(path, 0755);
 }
 
-// The entry replaces an unnamed one of the same manifest. An older image of its name loses the name, not its
+// The entry replaces an unnamed one of the same manifest. Older images of its name lose the name, not their
 // place.
 void addManifest(manifest::ImageIndex& index, manifest::Descriptor entry) {
   if (!index.Manifests) index.Manifests.emplace();
-  const auto name_of = [](const manifest::Descriptor& d) {
-    const auto name = d.Annotations.find(kImageNameAnnotation);
-    return name == d.Annotations.end() ? "" : name->second;
-  };
-  if (const std::string name = name_of(entry); !name.empty()) {
+  if (const std::string_view name = NameOf(entry); !name.empty()) {
     for (auto& older : *index.Manifests) {
-      if (name_of(older) != name) continue;
-      older.Annotations.erase(kImageNameAnnotation);
-      break;
+      if (NameOf(older) == name) older.Annotations.erase(kImageNameAnnotation);
     }
   }
   for (auto& older : *index.Manifests) {
-    if (older.Digest == entry.Digest && name_of(older).empty()) {
+    if (older.Digest == entry.Digest && NameOf(older).empty()) {
       older = std::move(entry);
       return;
     }
@@ -267,10 +268,9 @@ Result<std::unique_ptr<ImageSource>> ociReference::NewImageSource(const Context&
   }
   Files files = FilesFor(sys);
   manifest::ImageIndex index = TRY(files.ReadIndex());
-  Entry entry = TRY(ChooseEntry(index, image_));
+  const size_t position = TRY(ChooseEntry(index, image_));
   return std::make_unique<ociImageSource>(std::static_pointer_cast<const ociReference>(shared_from_this()),
-                                          std::move(files), std::move(index), std::move(entry.descriptor),
-                                          std::move(options));
+                                          std::move(files), std::move(index), position, std::move(options));
 }
 
 Result<std::unique_ptr<ImageDestination>> ociReference::NewImageDestination(const Context&,

@@ -6,9 +6,11 @@
 
 #include "base/file.h"
 #include "base/json.h"
+#include "base/limits.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci_types.h"
+#include "image/manifest/schema1.h"
 #include "tests/support/http_server.h"
 #include "tests/support/images.h"
 #include "tests/support/message.h"
@@ -50,6 +52,7 @@ class LayoutTest : public testing::Test {
   }
   // Writes an index by hand.
   void PutIndex(const std::string& entries) const {
+    ASSERT_TRUE(MkdirAll(layout_, 0755));
     ASSERT_TRUE(AtomicWriteFile(layout_ + "/index.json",
                                 R"({"schemaVersion":2,"manifests":[)" + entries + "]}", 0640));
   }
@@ -111,6 +114,11 @@ TEST_F(LayoutTest, NamesMove) {
   EXPECT_EQ(Entries(), "=one a=two");
   ASSERT_TRUE(Write("b", one) && Write("c", one) && Write("", one));
   EXPECT_EQ(Entries(), "b=one a=two c=one =one");
+
+  const std::string old = entry(manifest::kOciManifestType, digest::FromBytes(one.manifest).String(), "a");
+  PutIndex(old + "," + old);
+  ASSERT_TRUE(Write("a", two));
+  EXPECT_EQ(Entries(), "=one =one a=two");
 }
 
 TEST_F(LayoutTest, KeepsWhatOthersAddMeanwhile) {
@@ -135,25 +143,57 @@ TEST_F(LayoutTest, EmptyCommit) {
 TEST_F(LayoutTest, ChoosesTheImage) {
   const std::string image = PutBlob("{}");
   const std::string oci = entry(manifest::kOciManifestType, image, "a");
-  const std::string docker = entry(manifest::kSchema2Type, image, "a");
+  const std::string docker = entry(manifest::kSchema2Type, image, "a"), other = entry("x/y", image, "a");
   const struct {
     std::string entries, name, want;
   } cases[] = {
       {"", "", "more than one image in oci, choose an image"},
       {oci + "," + docker, "", "more than one image in oci, choose an image"},
-      {docker, "", ""},
-      {docker + "," + oci, "a", ""},
-      {docker, "a",
-       "reference \"a\" matches unsupported manifest MIME types "
-       "[\"application/vnd.docker.distribution.manifest.v2+json\"]"},
+      {other, "", "x/y"},
+      {other + "," + docker + "," + oci, "a", manifest::kOciManifestType},
+      {other + "," + docker, "a", manifest::kSchema2Type},
+      {other, "a", "reference \"a\" matches unsupported manifest MIME types [\"x/y\"]"},
       {oci, "b", "no descriptor found for reference \"b\""},
   };
   for (const auto& c : cases) {
     PutIndex(c.entries);
     const auto source = Reference(c.name)->NewImageSource({}, {});
-    EXPECT_EQ(MessageOf(source), c.want);
+    EXPECT_EQ(source ? (*source)->GetManifest({}, {})->MIMEType : source.error().Message(), c.want);
     EXPECT_EQ(!source && source.error().As<ImageNotFoundError>(), c.name == "b");
   }
+}
+
+TEST_F(LayoutTest, ServesNoManifestUnderAnotherDigest) {
+  const std::string plain = R"({"schemaVersion":1,"name":"a"})";
+  const std::string with_signature = *manifest::AddDummyV2S1Signature(plain);
+  const struct {
+    std::string manifest;
+    digest::Digest name;
+    bool served;
+  } cases[] = {
+      {plain, digest::FromBytes(plain), true},
+      {plain, digest::FromBytes(plain, digest::kSha512), true},
+      {with_signature, digest::FromBytes(plain), true},
+      {plain, digest::FromBytes(with_signature), false},
+  };
+  for (const auto& c : cases) {
+    const std::string directory = layout_ + "/blobs/" + std::string(c.name.Algorithm());
+    ASSERT_TRUE(MkdirAll(directory, 0755));
+    ASSERT_TRUE(AtomicWriteFile(directory + "/" + std::string(c.name.Encoded()), c.manifest, 0644));
+    PutIndex(entry(manifest::kSignedSchema1Type, c.name.String()));
+    EXPECT_EQ((*Reference("")->NewImageSource({}, {}))->GetManifest({}, {}).has_value(), c.served)
+        << c.name.String();
+    EXPECT_TRUE(Reference("")->DeleteImage({}, {}));
+  }
+}
+
+// Some megabytes that would take a hundred times as much memory.
+TEST_F(LayoutTest, RefusesAnIndexOfCountlessValues) {
+  std::string urls = R"("")";
+  while (urls.size() < 3 * limits::kOCILayoutValues) urls += "," + urls;
+  PutIndex(R"({"urls":[)" + urls + "]}");
+  EXPECT_EQ(Reference("")->NewImageSource({}, {}).error().Message(),
+            "reading " + layout_ + "/index.json: more than 4000000 values");
 }
 
 TEST_F(LayoutTest, DeletesWhatNoOtherImageUses) {
@@ -175,6 +215,32 @@ TEST_F(LayoutTest, DeletesWhatNoOtherImageUses) {
   EXPECT_EQ(*ReadFile(layout_ + "/index.json", 100), "{\"schemaVersion\":2,\"manifests\":[]}\n");
   EXPECT_TRUE(ReadDirectory(layout_ + "/blobs/sha256")->empty());
   EXPECT_TRUE(Reference("b")->DeleteImage({}, {}).error().As<ImageNotFoundError>());
+}
+
+// They get there by copies that may not change the manifest.
+TEST_F(LayoutTest, DeletesDockerImages) {
+  const TestImage oci = Image("oci", {"one", "two", "three", "mine"});
+  const TestImage docker = MakeImage(manifest::kSchema2Type, {"one"}, "docker");
+  const TestImage instance = MakeImage(manifest::kSchema2Type, {"two"}, "instance");
+  ASSERT_TRUE(Write("oci", oci) && Write("docker", docker) && Write("instance", instance));
+  const std::string list =
+      PutBlob(R"({"manifests":[)" +
+              entry(manifest::kSchema2Type, digest::FromBytes(instance.manifest).String()) + "]}");
+  const std::string schema1 = PutBlob(R"({"schemaVersion":1,"fsLayers":[{"blobSum":")" +
+                                      digest::FromBytes("three").String() + "\"}]}");
+  PutIndex(entry(manifest::kOciManifestType, digest::FromBytes(oci.manifest).String(), "oci") + "," +
+           entry(manifest::kSchema2Type, digest::FromBytes(docker.manifest).String(), "docker") + "," +
+           entry(manifest::kSchema2ListType, list, "list") + "," +
+           entry(manifest::kSignedSchema1Type, schema1, "schema1"));
+
+  ASSERT_TRUE(Reference("oci")->DeleteImage({}, {}));
+  EXPECT_TRUE(Holds("one") && Holds("two") && Holds("three"));
+  EXPECT_FALSE(Holds("mine"));
+  for (const char* name : {"docker", "list", "schema1"}) {
+    const Status deleted = Reference(name)->DeleteImage({}, {});
+    EXPECT_EQ(MessageOf(deleted), "") << name;
+  }
+  EXPECT_TRUE(ReadDirectory(layout_ + "/blobs/sha256")->empty());
 }
 
 // A layout must stay usable when a deletion fails halfway, and the image must still be there.
@@ -245,6 +311,8 @@ TEST_F(LayoutTest, LayersElsewhere) {
   const std::string good = server.At("/good").String(), bad = server.At("/bad").String();
   ASSERT_TRUE(Write("", Image("one", {"local"})));
   const auto source = Reference("")->NewImageSource({}, {});
+  std::vector<std::string> many(limits::kLayerURLs - 1, bad);
+  many.push_back(good);
   const struct {
     std::vector<std::string> urls;
     std::string want;
@@ -255,12 +323,16 @@ TEST_F(LayoutTest, LayersElsewhere) {
       {{bad},
        "fetching " + Quote(bad) +
            " failed, response code not 200: failed fetching external blob from all urls"},
+      {many, "remote"},
   };
   for (const auto& c : cases) {
     const auto blob =
         (*source)->GetBlob({}, {.Digest = digest::FromBytes("local"), .URLs = c.urls}, SharedNoCache());
     EXPECT_EQ(blob ? *ReadAtMost(*blob->Stream, 100) : blob.error().Message(), c.want);
   }
+  many.insert(many.begin(), bad);
+  const auto blob = (*source)->GetBlob({}, {.URLs = many}, SharedNoCache());
+  EXPECT_TRUE(blob.error().Message().starts_with("no more than 32 urls are tried: fetching " + Quote(bad)));
 }
 
 TEST_F(LayoutTest, CertificatesForLayersElsewhere) {
