@@ -83,7 +83,7 @@ Status layersOptions::put(const Context& ctx, const SystemContext& sys, ImageSou
         ctx, [&] { return source.GetBlob(ctx, info, *cache); }, retryOpts));
     info.Size = stream.Size;
     // The destination trusts the digest that it is given.
-    const auto verified = digest::Verify(std::move(stream.Stream), blob.digest);
+    const auto verified = digest::Verify(WhileRunning(ctx, std::move(stream.Stream)), blob.digest);
     TRY(destination.PutBlobWithOptions(ctx, *verified, info,
                                        {.Cache = cache.get(), .IsConfig = blob.isConfig}));
   }

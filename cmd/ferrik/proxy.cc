@@ -1,8 +1,8 @@
 // Serves images to another program, over a socket that it hands us when it starts us. A request is one
 // message with a method and its arguments in JSON, and gets one message as its reply; what is big (a
 // manifest, a configuration, a blob) comes through a pipe whose read end travels with the reply. The client
-// reads the pipe and then calls FinishPipe, whose reply says whether the data was complete and genuine: only
-// that closes the write end here, so the client sees the end of the data no earlier.
+// reads the pipe and then calls FinishPipe, whose reply says whether the data was complete and genuine. The
+// write end here is closed by that, or by a failure: the end of the data alone tells the client nothing.
 //
 // One thread answers the requests, one after the other. Each pipe is filled by a task of its own, which may
 // outlive the image that it reads (CloseImage) but not the run.
@@ -23,6 +23,8 @@
 #include "cmd/ferrik/interruption.h"
 #include "image/alltransports/alltransports.h"
 #include "image/blobinfocache/cache.h"
+#include "image/docker/archive/archive.h"
+#include "image/docker/daemon/daemon.h"
 #include "image/manifest/config.h"
 #include "image/manifest/list.h"
 #include "image/manifest/manifest.h"
@@ -105,7 +107,7 @@ struct openImage {
 };
 
 struct activePipe {
-  Fd w;
+  Fd w;         // closed when the writer fails: the client may wait for data that will never come
   Task writer;  // gives the pipe's error
 };
 
@@ -138,7 +140,7 @@ Result<uint64_t> parseUint64(const json::Value& value) {
 
 class proxyHandler {
  public:
-  proxyHandler(const globalOptions& global, const imageOptions& image) : global_(global), imageOpts_(image) {}
+  proxyHandler(const globalOptions& global, const imageOptions& image, int socket);
   ~proxyHandler();
 
   // Answers one request; nothing when it asks for the end of the run.
@@ -174,8 +176,19 @@ class proxyHandler {
   uint64_t imageSerial_ = 0;
   std::map<uint64_t, openImage> images_;
   Cancelable run_{InterruptibleContext()};
+  uint32_t pipeSerial_ = 0;
   std::map<uint32_t, activePipe> activePipes_;
+  Task hangUp_;
 };
+
+// Nothing is read from the socket while a method runs, and that may wait for a registry for ever.
+proxyHandler::proxyHandler(const globalOptions& global, const imageOptions& image, int socket)
+    : global_(global), imageOpts_(image), hangUp_([this, socket]() -> Status {
+        pollfd client{socket, 0, 0};  // POLLHUP comes unasked
+        TRY(Poller(run_.Get()).Wait({&client, 1}));
+        run_.Cancel();
+        return {};
+      }) {}
 
 proxyHandler::~proxyHandler() {
   run_.Cancel();
@@ -316,8 +329,11 @@ Result<answer> proxyHandler::GetLayerInfo(const Arguments& args) {
   Image* image = TRY(cacheTargetManifest(*opened));
   std::vector<convertedLayerInfo> layers;
   const auto substituted = TRY(image->LayerInfosForCopy(run_.Get()));
+  // The manifest that is made for these images calls each layer compressed; what they give is not.
+  const ImageTransport* transport = &(*opened->src)->Reference()->Transport();
+  const bool plain = transport == &docker::archive::Transport() || transport == &docker::daemon::Transport();
   for (const BlobInfo& layer : substituted ? *substituted : image->LayerInfos()) {
-    layers.push_back({layer.Digest, layer.Size, layer.MediaType});
+    layers.push_back({layer.Digest, layer.Size, plain ? manifest::kSchema2LayerType : layer.MediaType});
     if (substituted && layer.Size == -1) opened->unmeasured.insert(layer.Digest);
   }
   return valueOf(layers);
@@ -331,12 +347,19 @@ Result<answer> proxyHandler::startPipe(answer result,
   if (fcntl(write.Get(), F_SETFL, O_NONBLOCK) != 0) return MakeSystemError(errno, "fcntl");
   fcntl(write.Get(), F_SETPIPE_SZ,
         kPipeSize);  // fewer switches between us and the client, where it is allowed
-  const int fd = write.Get();
   result.pipe = std::move(read);
-  result.pipeid = static_cast<uint32_t>(fd);
-  Task writer([fill = std::move(fill), fd, ctx = run_.Get()]() mutable { return fill(Poller(ctx), fd); });
-  TRY(writer.Started());
-  activePipes_.emplace(result.pipeid, activePipe{std::move(write), std::move(writer)});
+  result.pipeid = ++pipeSerial_;
+  activePipe& pipe = activePipes_[result.pipeid];
+  pipe.w = std::move(write);
+  pipe.writer = Task([fill = std::move(fill), &w = pipe.w, ctx = run_.Get()]() mutable -> Status {
+    const Status filled = fill(Poller(ctx), w.Get());
+    if (!filled) w = Fd();
+    return filled;
+  });
+  if (const Status started = pipe.writer.Started(); !started) {
+    activePipes_.erase(result.pipeid);
+    return started.error();
+  }
   return result;
 }
 
@@ -358,23 +381,26 @@ Result<answer> proxyHandler::GetBlob(const Arguments& args) {
   BlobStream blob = TRY((*image->src)->GetBlob(run_.Get(), info, *cache_));
   if (info.Size == -1 && image->unmeasured.contains(digest)) size = static_cast<uint64_t>(blob.Size);
   auto stream = WithOwner(std::move(blob.Stream), image->src);
-  return startPipe(
-      valueOf(blob.Size),
-      [stream = std::move(stream), digest, size](const Poller& poller, int fd) mutable -> Status {
-        const auto source = std::move(stream);  // closed when the data is through
-        digest::Hasher hasher(digest.Algorithm());
-        std::string buffer(kPipeSize, '\0');
-        uint64_t copied = 0;
-        while (const size_t n = TRY(source->Read(buffer))) {
-          const std::string_view data(buffer.data(), n);
-          hasher.Update(data);
-          TRY(writeToPipe(poller, fd, data));
-          copied += n;
-        }
-        if (hasher.Sum() != digest) return Errorf("corrupted blob, expecting {}", digest);
-        if (copied != size) return Errorf("expected {} bytes in blob, got {}", size, copied);
-        return {};
-      });
+  auto copy = [stream = std::move(stream), stated = blob.Size, digest, size](const Poller& poller,
+                                                                             int fd) mutable -> Status {
+    const auto source = std::move(stream);  // closed when the data is through
+    digest::Hasher hasher(digest.Algorithm());
+    std::string buffer(kPipeSize, '\0');
+    uint64_t copied = 0;
+    while (const size_t n = TRY(source->Read(buffer))) {
+      const std::string_view data(buffer.data(), std::min<uint64_t>(n, size - copied));
+      hasher.Update(data);
+      TRY(writeToPipe(poller, fd, data));
+      copied += n;
+      if (copied > size) {  // a server could send for ever
+        return Errorf("expected {} bytes in blob, got {}", size, std::max<int64_t>(copied, stated));
+      }
+    }
+    if (hasher.Sum() != digest) return Errorf("corrupted blob, expecting {}", digest);
+    if (copied != size) return Errorf("expected {} bytes in blob, got {}", size, copied);
+    return {};
+  };
+  return startPipe(valueOf(blob.Size), std::move(copy));
 }
 
 Result<answer> proxyHandler::FinishPipe(const Arguments& args) {
@@ -451,7 +477,7 @@ Status proxyOptions::run(const commandline::Arguments& arguments) const {
   // A client with an event loop creates both ends non-blocking; this one waits.
   if (const int flags = fcntl(sockFd, F_GETFL); flags >= 0) fcntl(sockFd, F_SETFL, flags & ~O_NONBLOCK);
 
-  proxyHandler handler(global, imageOpts);
+  proxyHandler handler(global, imageOpts, sockFd);
   std::string buffer(kMaxRequest, '\0');
   const Poller poller(InterruptibleContext());  // unpacked archives do not outlast a signal
   while (true) {

@@ -71,6 +71,7 @@ std::string syncOptions::destinationName(const std::string& argument, const Imag
     if (suffix.starts_with(base)) suffix.erase(0, base.size());
     if (suffix.empty()) suffix = path::Base(base);
   }
+  suffix = path::Clean("/" + suffix).substr(1);  // ".." must not lead out of the destination
   return path::Join(argument, scoped ? suffix : path::Base(suffix)) + appendSuffix;
 }
 

@@ -9,6 +9,7 @@
 #include "image/blobinfocache/cache.h"
 #include "image/copy/copier.h"
 #include "image/copy/scripted_testing.h"
+#include "image/view/empty_layer.h"
 #include "mirkal/keys.h"
 #include "storage/chunked/format/format.h"
 #include "tests/support/message.h"
@@ -329,6 +330,21 @@ TEST(CopyBlob, TheFirstFailedLayerIsReported) {
     return Errorf("no {}", content);
   };
   EXPECT_EQ(OutcomeOf(Copy(from, to)), fmt::format("reading blob {}: no b", image.blobs[1].first.Digest));
+
+  // The errors of the others, which can be long, are not kept.
+  struct Refusal {
+    std::shared_ptr<int> kept;
+    std::string Message() const { return "no"; }
+  };
+  const auto token = std::make_shared<int>();
+  long most = 0;
+  from->Add(OciImage(std::vector<TestLayer>(50, {"d"})));
+  from->serve = [&](const Context&, const BlobInfo&, std::string) -> Result<std::unique_ptr<Reader>> {
+    most = std::max(most, token.use_count());
+    return Error::Of(Refusal{token});
+  };
+  EXPECT_THAT(OutcomeOf(Copy(from, to, {.MaxParallelDownloads = 1})), testing::EndsWith(": no"));
+  EXPECT_LE(most, 3);
 }
 
 // ---- Encrypted layers ----
@@ -408,7 +424,13 @@ TEST(CopyBlob, EncryptsAndDecryptsLayers) {
     }
   }
 
+  // The newest step of a legacy image often has no files, and a layer all the same.
   auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
+  const digest::Digest empty(view::kEmptyLayerGzipDigest);
+  from->manifests[""] = {Schema1Manifest({digest::FromBytes("x"), empty}), manifest::kSignedSchema1Type};
+  EXPECT_EQ(OutcomeOf(Copy(from, to, {.OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{-1}}})),
+            "when choosing layers to encrypt, layer index -1 names a step that changed no files");
+
   from->Add(OciImage(layers));
   Options options{.OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}, .ForceCompressionFormat = true};
   options.DestinationCtx.CompressionFormat = &compression::ZstdChunked;

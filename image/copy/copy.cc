@@ -3,10 +3,12 @@
 #include <unistd.h>
 
 #include "base/log.h"
+#include "base/path.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
 #include "image/copy/copier.h"
 #include "image/directory/directory.h"
+#include "image/directory/explicit_path.h"
 #include "image/manifest/list.h"
 #include "image/transports/transports.h"
 
@@ -43,11 +45,26 @@ Result<std::string> closing(std::string_view side, End& end, Result<std::string>
   return Error::Of(NotClosedError{fmt::format(" ({}: {})", side, closed.error()), *result});
 }
 
-// Whether the new image would take the place of the one that it is read from.
-bool isSameDirectory(const ImageReference& a, const ImageReference& b) {
-  const auto* dir = &directory::Transport();
-  return &a.Transport() == dir && &b.Transport() == dir &&
-         a.PolicyConfigurationIdentity() == b.PolicyConfigurationIdentity();
+// The files of a source whose transport has no scopes in the policy.
+std::vector<std::string> archiveFiles(const ImageReference& source) {
+  const std::string transport = source.Transport().Name(), text = source.StringWithinTransport();
+  if (transport == "docker-archive") return {std::string(Cut(text, ":").before)};
+  if (transport == "tarball" && text != "-") return Split(text, ":");
+  return {};
+}
+
+// Whether the source lies in the directory that the new image takes for itself. The scopes of other local
+// images are their own path and those above it.
+bool wouldEraseSource(const ImageReference& destination, const ImageReference& source) {
+  if (&destination.Transport() != &directory::Transport()) return false;
+  const std::string directory = destination.PolicyConfigurationIdentity();
+  std::vector<std::string> scopes = source.PolicyConfigurationNamespaces();
+  scopes.push_back(source.PolicyConfigurationIdentity());
+  return std::ranges::find(scopes, directory) != scopes.end() ||
+         std::ranges::any_of(archiveFiles(source), [&](const std::string& file) {
+           const auto path = directory::ResolvePathToFullyExplicit(file);
+           return path && path::IsBelow(*path, directory);
+         });
 }
 
 // A unit of a semaphore, for a scope.
@@ -156,8 +173,9 @@ Result<std::string> Image(const Context& ctx, signature::PolicyContext& policy,
   if (options.OciEncryptLayers && !options.OciEncryptConfig) {
     return Errorf("layers are to be encrypted, but no keys were given to encrypt them with");
   }
-  if (isSameDirectory(destination, source)) {
-    return Errorf("{} cannot be copied onto itself", ImageName(source));
+  if (wouldEraseSource(destination, source)) {
+    return Errorf("{} cannot be copied onto itself: {} takes the whole directory", ImageName(source),
+                  ImageName(destination));
   }
   const auto dest = TRY(destination.NewImageDestination(ctx, options.DestinationCtx),
                         "initializing destination {}", ImageName(destination));

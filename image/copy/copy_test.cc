@@ -8,6 +8,7 @@
 #include "image/copy/copier.h"
 #include "image/copy/scripted_testing.h"
 #include "image/directory/directory.h"
+#include "image/docker/archive/archive.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
 #include "tests/support/message.h"
@@ -60,13 +61,21 @@ TEST(Copy, BetweenTransports) {
     EXPECT_EQ(Read(*archive)->blobs.size(), 3u);
   }
 
-  // A directory holds one image, and would lose it before it was read.
+  // A directory holds one image, and would lose it, and what else lies there, before it was read.
   report.text.clear();
   const auto again = directory::NewReference(scratch.Path("./back/../source/")).value();
-  EXPECT_THAT(OutcomeOf(Image({}, policy, *again, *source, options)),
-              HasSubstr("cannot be copied onto itself"));
-  EXPECT_EQ(report.text, "");
-  EXPECT_EQ(Read(*source)->manifest, image.manifest);
+  const auto inner = directory::NewReference(scratch.Path("source/inner")).value();
+  const auto layout_there = oci::layout::NewReference(scratch.Path("source/layout"), "x").value();
+  const auto archive_there = docker::archive::ParseReference(scratch.Path("source/archive:x:v1")).value();
+  const auto docker_image = image_testing::MakeImage(manifest::kSchema2Type, {plainLayer()});
+  for (const auto& from : {inner, layout_there}) ASSERT_TRUE(Write(*from, image));
+  ASSERT_TRUE(Write(*archive_there, docker_image));
+  for (const auto& from : {source, inner, layout_there, archive_there}) {
+    EXPECT_THAT(OutcomeOf(Image({}, policy, *again, *from, options)),
+                HasSubstr("cannot be copied onto itself"));
+    EXPECT_EQ(report.text, "");
+    EXPECT_TRUE(Read(*from));
+  }
 }
 
 TEST(Copy, ClosingIsPartOfTheCopy) {

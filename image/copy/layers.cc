@@ -33,18 +33,25 @@ bool layerDigestsDiffer(const std::vector<BlobInfo>& a, const std::vector<BlobIn
   return !std::ranges::equal(a, b, {}, &BlobInfo::Digest, &BlobInfo::Digest);
 }
 
-// Which of `count` layers are to be encrypted.
-Result<std::vector<bool>> layersToEncrypt(const std::optional<std::vector<int>>& wanted, size_t count) {
-  std::vector<bool> encrypt(count, wanted && wanted->empty());
+// Which layers are to be encrypted.
+Result<std::vector<bool>> layersToEncrypt(const std::optional<std::vector<int>>& wanted,
+                                          const std::vector<manifest::LayerInfo>& layers) {
+  std::vector<bool> encrypt(layers.size(), wanted && wanted->empty());
   if (!wanted) return encrypt;
-  const auto n = static_cast<int64_t>(count);
+  const auto n = std::ssize(layers);
   for (const int layer : *wanted) {
     const int64_t index = layer < 0 ? n + layer : layer;
     if (index < 0 || index >= n) {
       return Errorf("when choosing layers to encrypt, layer index {} out of range ({} layers exist)", layer,
                     n);
     }
-    encrypt[static_cast<size_t>(index)] = true;
+    const auto chosen = static_cast<size_t>(index);
+    // A conversion drops it, and the user would take the layer below for encrypted.
+    if (layers[chosen].EmptyLayer) {
+      return Errorf("when choosing layers to encrypt, layer index {} names a step that changed no files",
+                    layer);
+    }
+    encrypt[chosen] = true;
   }
   return encrypt;
 }
@@ -175,7 +182,7 @@ Result<std::vector<copiedBlob>> imageCopier::copySideBySide(const Context& ctx,
     return Errorf("Internal error: {} layers in an image whose manifest has {}", layers.size(),
                   manifest_layers.size());
   }
-  const std::vector<bool> encrypt = TRY(layersToEncrypt(options.OciEncryptLayers, layers.size()));
+  const std::vector<bool> encrypt = TRY(layersToEncrypt(options.OciEncryptLayers, manifest_layers));
   const std::optional<reference::Named> source_reference = c.rawSource->Reference()->DockerReference();
 
   const auto copyOne = [&](size_t i, progressPool& pool) -> Result<copiedBlob> {
@@ -196,18 +203,28 @@ Result<std::vector<copiedBlob>> imageCopier::copySideBySide(const Context& ctx,
     return copyLayer(ctx, layer, request, pool, source_reference);
   };
 
-  std::vector<Result<copiedBlob>> results(layers.size());
-  Status started;
+  std::vector<copiedBlob> copied(layers.size());
+  // Only the error of the lowest layer is kept: a source can make thousands fail, with a long text each.
+  std::mutex mutex;
+  size_t failed = layers.size();
+  Status failure, started;
   {
     progressPool pool(c.progressOutput);
     layerTasks tasks(*c.concurrentBlobCopiesSemaphore, layers.size());
     for (size_t i = 0; i < layers.size() && started; ++i) {
-      started = tasks.Start(ctx, i, [&, i] { results[i] = copyOne(i, pool); });
+      started = tasks.Start(ctx, i, [&, i] {
+        auto result = copyOne(i, pool);
+        if (result) {
+          copied[i] = std::move(*result);
+          return;
+        }
+        std::lock_guard lock(mutex);
+        if (i < failed) failed = i, failure = result.error();
+      });
     }
   }
   TRY(started, "copying layer");
-  std::vector<copiedBlob> copied;
-  for (Result<copiedBlob>& result : results) copied.push_back(TRY(std::move(result)));
+  TRY(failure);
   return copied;
 }
 

@@ -48,24 +48,26 @@ platformComparable comparable(const std::optional<manifest::Platform>& platform)
   return {platform->Architecture, platform->OS, platform->OSVersion, Join(features, ","), platform->Variant};
 }
 
-Result<ListUpdate> detailsOf(const List& list, const digest::Digest& instance) {
+// The context is asked because a list can repeat one instance, with long annotations, thousands of times.
+Result<ListUpdate> detailsOf(const Context& ctx, const List& list, const digest::Digest& instance) {
+  TRY(ctx.Check());
   return TRY(list.Instance(instance), "getting details for instance {}", instance);
 }
 
 // The compressions that each platform has already.
 using compressionMap = std::map<platformComparable, std::set<std::string>>;
-Result<compressionMap> platformCompressionMap(const List& list,
+Result<compressionMap> platformCompressionMap(const Context& ctx, const List& list,
                                               const std::vector<digest::Digest>& instances) {
   compressionMap map;
   for (const digest::Digest& instance : instances) {
-    const ListUpdate details = TRY(detailsOf(list, instance));
+    const ListUpdate details = TRY(detailsOf(ctx, list, instance));
     const auto& names = details.ReadOnly.CompressionAlgorithmNames;
     map[comparable(details.ReadOnly.Platform)].insert(names.begin(), names.end());
   }
   return map;
 }
 
-Result<std::vector<instanceCopy>> prepareInstanceCopies(const List& list,
+Result<std::vector<instanceCopy>> prepareInstanceCopies(const Context& ctx, const List& list,
                                                         const std::vector<digest::Digest>& instances,
                                                         const Options& options) {
   const bool specific = options.ImageListSelection == ImageListSelection::kCopySpecificImages;
@@ -78,7 +80,7 @@ Result<std::vector<instanceCopy>> prepareInstanceCopies(const List& list,
     TRY(compression::AlgorithmByName(name), "invalid algorithm {} in option.EnsureCompressionVariantsExist",
         Quote(name));
   }
-  compressionMap present = TRY(platformCompressionMap(list, instances));
+  compressionMap present = TRY(platformCompressionMap(ctx, list, instances));
 
   std::vector<instanceCopy> copies;
   for (size_t i = 0; i < instances.size(); ++i) {
@@ -87,7 +89,7 @@ Result<std::vector<instanceCopy>> prepareInstanceCopies(const List& list,
       LogDebug("Skipping instance {} ({}/{})", instance, i + 1, instances.size());
       continue;
     }
-    const ListUpdate details = TRY(detailsOf(list, instance));
+    const ListUpdate details = TRY(detailsOf(ctx, list, instance));
     const bool force = TRY(shouldRequireCompressionFormatMatch(options));
     copies.push_back({.sourceDigest = instance, .copyForceCompressionFormat = force});
     std::set<std::string>& compressions = present[comparable(details.ReadOnly.Platform)];
@@ -237,14 +239,17 @@ Result<std::string> copier::copyMultipleImages(const Context& ctx) {
 
   const std::vector<digest::Digest> instances = updated->Instances();
   const std::vector<instanceCopy> copies =
-      TRY(prepareInstanceCopies(*updated, instances, options), "preparing instances for copy");
+      TRY(prepareInstanceCopies(ctx, *updated, instances, options), "preparing instances for copy");
   // The policy judges the images as they are copied. Without any, the list would pass unasked.
   if (copies.empty())
     TRY(policyContext.IsRunningImageAllowed(ctx, *unparsedToplevel), "Source image rejected");
   Printf("Copying {} images generated from {} images in list\n", copies.size(), instances.size());
   std::vector<ListEdit> edits;
   for (size_t i = 0; i < copies.size(); ++i) {
+    TRY(ctx.Check());
     edits.push_back(TRY(copyInstance(ctx, *this, copies[i], i + 1, copies.size())));
+    // Our mark of a zstd image would change a list that has to stay as it is.
+    if (!reason.empty()) edits.back().UpdateCompressionAlgorithms.clear();
   }
   TRY(updated->EditInstances(edits), "updating manifest list");
 

@@ -28,10 +28,13 @@ std::unique_ptr<manifest::List> listOf(const std::string& text) {
 
 // A list of one image for each architecture, formatted as no program of ours writes it.
 struct ListPlace {
-  explicit ListPlace(const std::vector<std::string>& architectures = {"amd64", "arm64"}) {
+  explicit ListPlace(const std::vector<std::string>& architectures = {"amd64", "arm64"},
+                     const std::vector<TestLayer>& more_layers = {}) {
     std::vector<manifest::Descriptor> descriptors;
     for (size_t i = 0; i < architectures.size(); ++i) {
-      const auto image = OciImage({{fmt::format("layer {}", i)}}, architectures[i]);
+      std::vector<TestLayer> layers = {{fmt::format("layer {}", i)}};
+      layers.insert(layers.end(), more_layers.begin(), more_layers.end());
+      const auto image = OciImage(layers, architectures[i]);
       digests.push_back(digest::FromBytes(image.manifest));
       place->Add(image, digests.back().String());
       descriptors.push_back(
@@ -73,7 +76,8 @@ TEST(CopyList, OneImageForThePlatform) {
 }
 
 TEST(CopyList, UnchangedToTheLetter) {
-  ListPlace from;
+  // Other programs do not mark zstd images as ours does.
+  ListPlace from({"amd64", "arm64"}, {{zstdLayer(), manifest::kOciLayerZstdType}});
   from.place->signatures[""] = {SimpleSigning{"of the list"}};
   const struct {
     Options options;

@@ -3,6 +3,7 @@
 #include "base/json.h"
 #include "image/manifest/oci.h"
 #include "image/manifest/schema1.h"
+#include "image/view/empty_layer.h"
 #include "mirkal/setup.h"
 #include "tests/support/scratch.h"
 
@@ -183,12 +184,13 @@ std::string Schema1Manifest(const std::vector<digest::Digest>& layers, const std
   std::vector<manifest::Schema1History> history;
   for (size_t i = 0; i < layers.size(); ++i) {
     fs_layers.insert(fs_layers.begin(), {layers[i]});
-    const std::string parent = i > 0 ? fmt::format(R"("parent":"{:064x}",)", i) : "";
+    std::string more = i > 0 ? fmt::format(R"("parent":"{:064x}",)", i) : "";
+    if (layers[i].String() == view::kEmptyLayerGzipDigest) more += R"("throwaway":true,)";
     history.insert(
         history.begin(),
         {fmt::format(R"({{"id":"{:064x}",{}"created":"2020-01-01T00:00:00Z","architecture":"amd64",)"
                      R"("os":"linux","container_config":{{"Cmd":["step {}"]}}}})",
-                     i + 1, parent, i)});
+                     i + 1, more, i)});
   }
   const auto named = reference::ParseNormalizedNamed("example.com/" + name + ":latest").value();
   return manifest::Schema1FromComponents(named, fs_layers, history, "amd64").value().Serialize().value();

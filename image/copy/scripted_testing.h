@@ -75,7 +75,7 @@ struct TestLayer {
 };
 image_testing::TestImage OciImage(const std::vector<TestLayer>& layers,
                                   const std::string& architecture = "amd64");
-// Signed, one layer each, with the base layer first.
+// Signed, one layer each, with the base layer first. The empty layer is that of a step that changed no files.
 std::string Schema1Manifest(const std::vector<digest::Digest>& layers, const std::string& name = "lib/x");
 
 // The layers that a manifest lists.

@@ -30,8 +30,9 @@ Result<std::unique_ptr<dockerImageDestination>> dockerImageDestination::newImage
     properties.SupportedManifestMIMETypes.push_back(manifest::kSignedSchema1Type);
     properties.SupportedManifestMIMETypes.push_back(manifest::kSchema1Type);
   }
+  auto own = std::make_shared<const dockerReference>(ref->ref(), ref->isUnknownDigest(), true);
   return std::unique_ptr<dockerImageDestination>(
-      new dockerImageDestination(std::move(properties), ref, std::move(client)));
+      new dockerImageDestination(std::move(properties), std::move(own), std::move(client)));
 }
 
 void dockerImageDestination::recordHere(BlobInfoCache& cache, const digest::Digest& digest) {

@@ -14,8 +14,8 @@ namespace docker {
 // A registry name with exactly one of a tag and a digest, or in the unknown-digest form with neither.
 class dockerReference : public ImageReference {
  public:
-  dockerReference(reference::Named ref, bool unknown_digest)
-      : ref_(std::move(ref)), unknown_digest_(unknown_digest) {}
+  dockerReference(reference::Named ref, bool unknown_digest, bool of_destination = false)
+      : ref_(std::move(ref)), unknown_digest_(unknown_digest), of_destination_(of_destination) {}
 
   const ImageTransport& Transport() const override;
   std::string StringWithinTransport() const override;
@@ -31,12 +31,16 @@ class dockerReference : public ImageReference {
 
   const reference::Named& ref() const { return ref_; }
   bool isUnknownDigest() const { return unknown_digest_; }
+  // It is the reference of a destination. Whoever asks there what the destination holds means the registry
+  // that is written to: a mirror, or another location, may have an image that never arrived.
+  bool isOfDestination() const { return of_destination_; }
   // What names the manifest in the registry's API.
   Result<std::string> tagOrDigest() const;
 
  private:
   const reference::Named ref_;
   const bool unknown_digest_;
+  const bool of_destination_;
 };
 using dockerReferencePtr = std::shared_ptr<const dockerReference>;
 

@@ -33,7 +33,8 @@ Result<std::unique_ptr<dockerImageSource>> dockerImageSource::newImageSource(con
     registry.emplace();
     registry->Prefix = registry->Location = ref->ref().String();
   }
-  const auto sources = TRY(registry->PullSourcesFromReference(ref->ref()));
+  const auto sources = ref->isOfDestination() ? std::vector{sysregistries::PullSource{*registry, ref->ref()}}
+                                              : TRY(registry->PullSourcesFromReference(ref->ref()));
 
   std::vector<Error> failed;
   std::vector<std::string> mirrors;

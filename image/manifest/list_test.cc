@@ -138,6 +138,12 @@ TEST(List, EditsMeanTheInstancesAsTheyWere) {
     EXPECT_EQ(order(oci), c.after);
     EXPECT_EQ(order(schema2), c.after);
   }
+  OCI1Index embedding = index({"a", "b"});  // copies of the manifests
+  for (Descriptor& instance : *embedding.Manifests) instance.Data = std::string("{}");
+  ASSERT_TRUE(embedding.EditInstances({change('a', 'a'), change('b', 'c')}));
+  EXPECT_EQ(embedding.Manifests->front().Data, "{}");
+  EXPECT_EQ(embedding.Manifests->back().Data, "");
+
   OCI1Index list = index({"a", "b"});
   EXPECT_TRUE(list.UpdateInstances({{sha('b'), 1, "t", {}}, {sha('c'), 1, "t", {}}}));
   EXPECT_EQ(order(list), "bc");

@@ -96,6 +96,7 @@ Status OCI1Index::EditInstances(const std::vector<ListEdit>& edits) {
       case ListOp::kUpdateInstance: {
         if (!Manifests) Manifests.emplace();
         Descriptor* instance = TRY(updateInstance(*Manifests, finder, edit, i + 1, edits.size(), kFormat));
+        if (edit.UpdateDigest != edit.UpdateOldDigest) instance->Data = {};  // a copy of the old manifest
         if (edit.UpdateAnnotations) {
           updated_annotations = true;
           if (edit.UpdateAffectAnnotations) instance->Annotations.clear();

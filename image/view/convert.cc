@@ -128,7 +128,7 @@ Result<std::unique_ptr<Image>> manifestSchema1::UpdatedImage(const Context& ctx,
             return TRY(convertToManifestSchema2(o));
           }},
          {manifest::kOciManifestType, [this](const Context& c, ManifestUpdateOptions& o) -> Converted {
-            return TRY(TRY(convertToManifestSchema2(o))->convertToManifestOCI1(c));
+            return TRY(TRY(convertToManifestSchema2(o))->convertToManifestOCI1(c, o));
           }}}));
     if (converted) return converted;
   }
@@ -198,8 +198,8 @@ Result<std::unique_ptr<Image>> manifestSchema2::UpdatedImage(const Context& ctx,
       ctx, options,
       {{manifest::kSchema1Type, to_schema1},
        {manifest::kSignedSchema1Type, to_schema1},
-       {manifest::kOciManifestType, [this](const Context& c, ManifestUpdateOptions&) -> Converted {
-          return TRY(convertToManifestOCI1(c));
+       {manifest::kOciManifestType, [this](const Context& c, ManifestUpdateOptions& o) -> Converted {
+          return TRY(convertToManifestOCI1(c, o));
         }}}));
   if (converted) return converted;
   auto copy = std::make_unique<manifestSchema2>(*this);
@@ -207,9 +207,11 @@ Result<std::unique_ptr<Image>> manifestSchema2::UpdatedImage(const Context& ctx,
   return memoryImageFromManifest(std::move(copy));
 }
 
-Result<std::unique_ptr<manifestOCI1>> manifestSchema2::convertToManifestOCI1(const Context& ctx) {
+Result<std::unique_ptr<manifestOCI1>> manifestSchema2::convertToManifestOCI1(const Context& ctx,
+                                                                             ManifestUpdateOptions& options) {
   // Through the record, so that nothing remains that the OCI form does not know.
-  std::string config = json::Encode(TRY(OCIConfig(ctx)));
+  const manifest::ImageConfig image = TRY(OCIConfig(ctx));
+  std::string config = json::Encode(image);
   manifest::Descriptor descriptor{.MediaType = manifest::kOciConfigType,
                                   .Digest = digest::FromBytes(config),
                                   .Size = static_cast<int64_t>(config.size())};
@@ -218,6 +220,15 @@ Result<std::unique_ptr<manifestOCI1>> manifestSchema2::convertToManifestOCI1(con
     auto type = TRY(ociLayerType(layer.MediaType));
     layers.push_back(
         {.MediaType = std::move(type), .Digest = layer.Digest, .Size = layer.Size, .URLs = layer.URLs});
+  }
+  // Docker manifests call an uncompressed layer compressed, too. Whoever reads an OCI image goes by the type.
+  const std::vector<digest::Digest>& diff_ids = image.RootFS.DiffIDs;
+  if (!options.LayerInfos) options.LayerInfos = LayerInfos();
+  for (size_t i = 0; i < std::min(options.LayerInfos->size(), diff_ids.size()); ++i) {
+    BlobInfo& edit = (*options.LayerInfos)[i];
+    if (edit.Digest != diff_ids[i]) continue;
+    edit.CompressionOperation = LayerCompression::kDecompress;
+    edit.CompressionAlgorithm = nullptr;
   }
   return std::make_unique<manifestOCI1>(
       Configuration{configuration_.source, std::move(config)},

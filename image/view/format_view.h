@@ -92,7 +92,8 @@ class manifestSchema2 : public genericManifest {
     return m.CanChangeLayerCompression(type);
   }
 
-  Result<std::unique_ptr<manifestOCI1>> convertToManifestOCI1(const Context& ctx);
+  Result<std::unique_ptr<manifestOCI1>> convertToManifestOCI1(const Context& ctx,
+                                                              ManifestUpdateOptions& options);
   Result<std::unique_ptr<manifestSchema1>> convertToManifestSchema1(const Context& ctx,
                                                                     ManifestUpdateOptions& options);
 

@@ -337,6 +337,33 @@ TEST(View, Conversions) {
   }
 }
 
+// Docker manifests call every layer compressed.
+TEST(View, UncompressedLayersAreCalledSoInOciForm) {
+  using namespace manifest;  // NOLINT
+  auto memory = std::make_shared<Memory>();
+  const std::string config = fmt::format(R"({{"rootfs":{{"type":"layers","diff_ids":["{}","{}","{}"]}}}})",
+                                         sha('a'), sha('x'), sha('c'));
+  memory->top = {schema2(*memory, config, {kSchema2LayerGzipType, kSchema2LayerGzipType, kSchema2LayerType}),
+                 kSchema2Type};
+  const BlobInfo reused{.Digest = sha('a'), .CompressionAlgorithm = &kGzip}, unpacked{.Digest = sha('x')},
+      compressed{.Digest = sha('z'),
+                 .CompressionOperation = LayerCompression::kCompress,
+                 .CompressionAlgorithm = &kGzip};
+  const std::string plain = kOciLayerType, gzip = kOciLayerGzipType;
+  const struct {
+    std::optional<std::vector<BlobInfo>> edits;
+    std::vector<std::string> types;
+  } cases[] = {{{}, {plain, gzip, plain}}, {{{reused, unpacked, compressed}}, {plain, plain, gzip}}};
+  for (const auto& c : cases) {
+    const auto converted =
+        open(memory)->UpdatedImage({}, {.LayerInfos = c.edits, .ManifestMIMEType = kOciManifestType});
+    ASSERT_TRUE(converted) << MessageOf(converted);
+    std::vector<std::string> types;
+    for (const BlobInfo& layer : (*converted)->LayerInfos()) types.push_back(layer.MediaType);
+    EXPECT_EQ(types, c.types);
+  }
+}
+
 TEST(View, OciConfigurationsHoldOnlyWhatOciKnows) {
   auto memory = std::make_shared<Memory>();
   memory->top = {schema2(*memory, kConfig, {}), manifest::kSchema2Type};

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 
 #include "base/json.h"
+#include "base/poll.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "image/directory/directory.h"
@@ -35,6 +36,8 @@ class Proxy {
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends), 0);
     socket_ = Fd(ends[0]);
+    const timeval patience{30, 0};
+    setsockopt(ends[0], SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     const Fd theirs(ends[1]);
     fcntl(theirs.Get(), F_SETFL, O_NONBLOCK);  // as clients with an event loop have it
     options.insert(options.end(), {"experimental-image-proxy", "--sockfd=3"});
@@ -141,6 +144,55 @@ TEST(Proxy, ServesAnImage) {
   proxy.Send(R"({"method":"Shutdown"})");
   EXPECT_EQ(proxy.Receive().error, "the proxy has gone");
   EXPECT_TRUE(proxy.Wait());
+}
+
+// A client may read as many bytes as it was promised, and only then ask whether they were good.
+TEST(Proxy, KeepsNobodyWaiting) {
+  const Ferrik ferrik;
+  const auto image = image_testing::MakeImage(manifest::kSchema2Type, {std::string(100'000, 'x')});
+  ASSERT_TRUE(image_testing::Write(**directory::NewReference(ferrik.home.Path("image")), image));
+  const std::string layer = image.blobs[0].first.Digest.String();
+  const std::string get = fmt::format("1,\"{}\",100000", layer);
+  Proxy proxy(ferrik);
+  proxy.Call("Initialize");
+  proxy.Call("OpenImage", "\"dir:image\"");
+  const struct {
+    size_t size, arrives;
+    std::string error;
+  } cases[] = {
+      {100'000, 100'000, ""},
+      {90'000, 90'000, "corrupted blob, expecting " + layer},
+      {5'000'000, 100'000, "expected 100000 bytes in blob, got 5000000"},
+  };
+  for (const auto& c : cases) {
+    ASSERT_TRUE(
+        AtomicWriteFile(ferrik.home.Path("image/") + layer.substr(7), std::string(c.size, 'x'), 0600));
+    Reply reply = proxy.Call("GetBlob", get);
+    WaitingReader pipe(Context().WithTimeout(std::chrono::seconds(30)), std::move(reply.pipe));
+    std::string content(100'000, '\0');
+    EXPECT_EQ(ReadUpTo(pipe, content).value_or(0), c.arrives);
+    EXPECT_EQ(proxy.Call("FinishPipe", std::to_string(reply.pipeid)).error, c.error);
+  }
+
+  // Nor does it wait for a client that has left.
+  const Reply unread = proxy.Call("GetBlob", fmt::format("1,\"{}\",5000000", layer));
+  proxy.Send(fmt::format(R"({{"method":"FinishPipe","args":[{}]}})", unread.pipeid));
+  proxy.Leave();
+  const Status ended = proxy.Wait();
+  EXPECT_FALSE(!ended && ended.error().Is(ErrDeadlineExceeded));
+}
+
+// The archive's own manifest calls every layer compressed.
+TEST(Proxy, NamesUncompressedLayersSo) {
+  const Ferrik ferrik;
+  ferrik.Output({"copy", "-q", kHello, "docker-archive:app.tar"});
+  Proxy proxy(ferrik);
+  proxy.Call("Initialize");
+  proxy.Call("OpenImage", "\"docker-archive:app.tar\"");
+  EXPECT_THAT(proxy.Call("GetLayerInfo", "1").Shown(),
+              HasSubstr(fmt::format("\"media_type\":\"{}\"", manifest::kSchema2LayerType)));
+  EXPECT_THAT(proxy.Fetch("GetManifest", "1").content,
+              HasSubstr(fmt::format("\"mediaType\":\"{}\"", manifest::kOciLayerType)));
 }
 
 // The second layer is made to look as if it had been pulled in part: the store then vouches for no size.

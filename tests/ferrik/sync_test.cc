@@ -138,6 +138,31 @@ TEST_F(Sync, NamesDestinations) {
     else
       EXPECT_THAT(run.err, HasSubstr(c.want));
   }
+
+  // What lies elsewhere is copied below the destination all the same.
+  ProcessCommand command = ferrik.Command(
+      {"sync", "--src=dir", "--dest=docker", "--dry-run", "--scoped", "./../one", "reg.test/x/y"});
+  command.directory = ferrik.home.Path("a");
+  EXPECT_THAT(RunProcess({}, command)->err, HasSubstr(" to=docker://reg.test/x/y/one:latest\n"));
+}
+
+// An image that a mirror of the destination has, or the place that pulls are led to, has not arrived there.
+TEST_F(Sync, AsksTheRegistryThatItWritesTo) {
+  const docker::TestRegistry target;
+  Push("app:v1");
+  ferrik.home.Write("registries.conf",
+                    fmt::format("[[registry]]\nlocation = \"{0}\"\n[[registry.mirror]]\nlocation = \"{1}\"\n"
+                                "insecure = true\n[[registry]]\nprefix = \"{0}/moved\"\nlocation = \"{1}\"\n",
+                                target.Host(), host));
+  for (const std::string& to : {target.Host(), target.Host() + "/moved"}) {
+    const std::vector<std::string> sync =
+        Arguments({"--registries-conf=registries.conf", "--src=docker", "--dest=docker", host + "/app", to});
+    EXPECT_THAT(ferrik.Output(sync), testing::Not(HasSubstr("Skipping")));
+    EXPECT_THAT(ferrik.Output(sync), HasSubstr("Skipping: image already present at destination"));
+    EXPECT_EQ(ferrik.Output(
+                  {"inspect", "--tls-verify=false", "--format={{.Digest}}", "docker://" + to + "/app:v1"}),
+              kHelloDigest + "\n");
+  }
 }
 
 // The file's access settings replace those of the options, and what it leaves out does not.
