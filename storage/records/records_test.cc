@@ -17,6 +17,9 @@ using testing::StartsWith;
 
 struct Layers {
   static constexpr char kFile[] = "layers.json";
+  // IDs that lead to files of the store, or of the record "x".
+  static constexpr std::array kTaken = {"layers.json", "layers.lock", "volatile-layers.json", "x/item",
+                                        "x.tar-split.gz"};
   static auto Open(const std::string& dir) {
     return layers::newLayerStore(dir + "/run", dir, "",
                                  std::make_shared<layers::ScriptedDriver>(dir + "/trees"), false);
@@ -29,6 +32,7 @@ struct Layers {
 
 struct Images {
   static constexpr char kFile[] = "images.json";
+  static constexpr std::array kTaken = {"images.json", "images.lock", "x/item"};
   static auto Open(const std::string& dir) { return images::newImageStore(dir); }
   static auto All(images::ImageStore& store) { return store.Images(); }
   static auto Create(images::ImageStore& store, const std::string& id, const NameList& names = {}) {
@@ -38,6 +42,8 @@ struct Images {
 
 struct Containers {
   static constexpr char kFile[] = "containers.json";
+  static constexpr std::array kTaken = {"containers.json", "containers.lock", "volatile-containers.json",
+                                        "x/item"};
   static auto Open(const std::string& dir) { return containers::newContainerStore(dir, "", false); }
   static auto All(containers::ContainerStore& store) { return store.Containers(); }
   static auto Create(containers::ContainerStore& store, const std::string& id, const NameList& names = {}) {
@@ -138,6 +144,26 @@ TYPED_TEST(Records, LookupNamesAndDeletion) {
   EXPECT_EQ(json::Encode(other->Get("y")->Flags), R"({"kept":1})");
   ASSERT_TRUE(other->Wipe());
   EXPECT_EQ(this->scratch.Read(TypeParam::kFile), "[]");
+}
+
+TYPED_TEST(Records, NoIDLeadsToOtherFiles) {
+  const auto store = TypeParam::Open(this->dir).value();
+  this->scratch.Run("mkdir -p x trees/x; touch x/item trees/x/item x.tar-split.gz");
+  std::vector<std::string> records = {R"({"id":"x"})"};
+  for (const char* id : TypeParam::kTaken) records.push_back(fmt::format(R"({{"id":"{}"}})", id));
+  this->WriteAsAnother("[" + Join(records, ",") + "]");
+  const auto files = [&] { return this->scratch.Run("find . ! -path './run*' ! -name 'volatile*'"); };
+  const std::string before = files();
+  const Guard writing = store->startWriting().value();
+  for (const char* id : TypeParam::kTaken) {
+    EXPECT_TRUE(TypeParam::Create(*store, id).error().Is(ErrIDInUse)) << id;
+    EXPECT_TRUE(store->Delete(id)) << id;
+    EXPECT_EQ(files(), before) << id;
+    EXPECT_FALSE(TypeParam::Create(*store, id)) << id;
+    EXPECT_FALSE(store->Exists(id)) << id;
+  }
+  ASSERT_TRUE(TypeParam::Create(*store, "y/z"));
+  EXPECT_FALSE(TypeParam::Create(*store, "y"));
 }
 
 TYPED_TEST(Records, AChangeThatWasNotSavedIsForgotten) {

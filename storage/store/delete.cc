@@ -109,6 +109,7 @@ Status checkUnused(const StoreState& state, const layers::LayerStore& layers, co
 
 // Those in the graph root and in the run root, at the same time.
 Status removeContainerDirectories(const StoreState& state, const std::string& id) {
+  if (!state.containerStore->OwnsFiles(id)) return {};
   const auto remove = [&](const std::string& root) -> Status {
     return mount::EnsureRemoveAll(TRY(joinBelow(state.directory(root, "containers"), id)));
   };
@@ -174,6 +175,7 @@ Status Store::Delete(const std::string& id) {
     if (!layers->Exists(container->LayerID)) return ErrIDNotALayer;
     TRY(layers->Delete(container->LayerID));
     TRY(state_->containerStore->Delete(container->ID));
+    if (!state_->containerStore->OwnsFiles(container->ID)) return {};
     for (const std::string& root : {GraphRoot(), RunRoot()}) {
       const std::string directory = TRY(joinBelow(state_->directory(root, "containers"), container->ID));
       TRY(RemoveAll(path::Join(directory, "userdata")));

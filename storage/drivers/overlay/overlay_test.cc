@@ -282,6 +282,19 @@ TEST(Overlay, ReadOnlyLayersGoToTheImageStore) {
   EXPECT_EQ(disk.Run("cd images/overlay; ls; readlink l/*"), "a\nl\nstaging\n../a/diff\n");
 }
 
+TEST(Overlay, ItsOwnDirectoriesAreNoLayers) {
+  ISOLATE(Isolation::kRoot);
+  const Disk disk;
+  const auto driver = disk.Open("s");
+  MakeLayer(*driver, "a", "", {{"f"}});
+  disk.Run("mkdir s/overlay/staging");
+  for (const char* id : {"l", "staging"}) {
+    EXPECT_FALSE(driver->Create(id, "", {})) << id;
+    EXPECT_OK(driver->Remove(id));
+  }
+  EXPECT_EQ(disk.Run("cd s/overlay; ls; readlink l/*"), "a\nl\nstaging\n../a/diff\n");
+}
+
 // Project IDs and their inheritance are the real file system's; the limits are only noted.
 TEST(Overlay, WritableLayersGetProjectsOfTheirOwn) {
   ISOLATE(Isolation::kRoot);

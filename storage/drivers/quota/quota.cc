@@ -71,7 +71,7 @@ fs_disk_quota recordOf(uint32_t id, const Quota& quota) {
 
 Control::Control(std::string base, uint32_t next_project_id)
     : basePath_(std::move(base)),
-      backingFsBlockDev_(path::Join(basePath_, "backingFsBlockDev")),
+      backingFsBlockDev_(path::Join(basePath_, kDeviceName)),
       nextProjectID_(next_project_id) {}
 
 Result<std::unique_ptr<Control>> NewControl(const std::string& base) {
