@@ -305,8 +305,10 @@ TEST(ImageRecords, ManifestsGiveDigestsAndNamesAHistory) {
     EXPECT_TRUE(store->SetBigData("i", "manifest-2", "2", nullptr).error().Is(ErrDigestNotKnown));
     EXPECT_FALSE(store->SetBigData("i", "manifest", "3", [](auto) { return digest::Digest("bad"); }));
     ASSERT_TRUE(store->SetBigData("i", "manifest-2", "2", by_bytes));
-    ASSERT_TRUE(store->SetBigData("i", "Manifest", "other", nullptr));
-    EXPECT_EQ(scratch.Read("i/=TWFuaWZlc3Q="), "other");
+    for (const auto& [key, file] : {std::pair("Manifest", "=TWFuaWZlc3Q="), {"a??", "=YT8"}}) {
+      ASSERT_TRUE(store->SetBigData("i", key, key, nullptr));
+      EXPECT_EQ(scratch.Read(std::string("i/") + file), key);
+    }
     EXPECT_EQ(store->ByDigest(two).value().size(), 1u);
 
     const std::string inode = scratch.Run("stat -c '%i %y' images.json");
