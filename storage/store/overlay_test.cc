@@ -43,9 +43,16 @@ std::string mountsBelow(const Scratch& scratch) {
 
 // The images "one" and "two" on the layer "base", whose streams leave unsaid what they may.
 void fill(const ScratchStore& store) {
-  store.Put(
-      "base", "",
-      Archive({{"etc/"}, {"etc/gone"}, {"/implied/f", "x", 0600}, {"link -> etc"}, {"dir/"}, {"dir/old"}}));
+  store.Put("base", "",
+            Archive({{"etc/"},
+                     {"etc/gone"},
+                     {"/implied/f", "x", 0600},
+                     {"link -> etc"},
+                     {"dir/"},
+                     {"dir/old"},
+                     {"bin/"},
+                     {"bin/a", "", 0755, 7},
+                     {"bin/b => bin/a", "", 0755, 7}}));
   store.Put(
       "upper", "base",
       Archive({{"etc/.wh.gone"}, {"dir/.wh..wh..opq", "", 0600}, {"file", "content"}, {"hard => file"}}));
@@ -69,6 +76,9 @@ TEST(StoreOnOverlay, CheckFindsDamageAndRepairRemovesIt) {
       {"true", "", ""},
       {"true", "", "", "overlay.force_mask=700"},
       {"echo changed > overlay/upper/diff/file", kUpper, "layer upper: "},
+      {"echo changed > overlay/upper/diff/file", "layers: upper; images: one",
+       "layer upper: ", "overlay.force_mask=700"},
+      {"chown 5 overlay/upper/diff/file; touch overlay/upper/diff/file", kUpper, "/file(uid:0￫5,mtime:"},
       {"touch overlay/upper/diff/new", kUpper, "layer upper: +/new, layer content modified"},
       {"sed -i 's/\"diff-size\":3584/\"diff-size\":7/' overlay-layers/layers.json", kUpper,
        "layer upper: read 3584 bytes instead of 7 bytes: layer content incorrect size"},
@@ -243,8 +253,17 @@ TEST(StoreOnOverlay, CheckFindsNothingInOddButSoundLayers) {
       {"a whiteout below a file", {{"f"}}, {{"f/.wh.g"}}},
       {"an opaque marker in the root", {{"f"}}, {{".wh..wh..opq"}, {"g"}}},
       {"a device that looks like a whiteout", {{"f"}}, {{"f", "", 0600, 0, tar::kCharDevice}}},
+      {"markers that are hard links",
+       {{"d/"}, {"d/f"}, {"g"}},
+       {{"d/"}, {"d/h"}, {"d/.wh..wh..opq => d/h"}, {".wh.g => d/h"}}},
   };
+  const Scratch old;
+  const std::string before_1970 =
+      old.Run("mkdir d; touch d/f; ln -s f d/l; touch -hd 1960-01-01 d/l d/f d; tar -c --format=pax d");
   for (const char* driver : {"vfs", "overlay"}) {
+    const ScratchStore times({.GraphDriverName = driver});
+    times.Put("old", "", before_1970);
+    EXPECT_EQ(messages(Must(times->Check({.LayerContents = true}))), "") << driver;
     for (const Case& c : cases) {
       const ScratchStore store({.GraphDriverName = driver});
       store.Put("lower", "", Archive(c.lower));
