@@ -127,6 +127,7 @@ class Inspection {
     TRY(forgetEntriesOfContainers());
     checkMounts();
     checkParents();
+    for (auto& [id, lower] : layersBelow(layers_.primary())) report_.layerParentsByLayerID[id] = lower;
     for (const auto& store : state_.imageStores) {
       TRY(locks_.Read(*store));
       checkImages(*store);

@@ -191,6 +191,64 @@ TEST(StoreOnOverlay, TheLifeOfAContainer) {
   EXPECT_EQ(mountsBelow(store.scratch), "");
 }
 
+// The driver makes such a copy upon its original, which the copy's record does not name.
+TEST(StoreOnOverlay, TheOriginalOfAMappedCopyStaysAsLongAsTheCopy) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore store({.GraphDriverName = "overlay"});
+  const std::string top = "0";  // the first in any order by ID
+  store.Put("base", "", Archive({{"a"}}));
+  store.Put(top, "base", Archive({{"f", "content"}}));
+  Must(store->CreateImage("x", {}, top, ""));
+  Must(store->CreateImage("y", {}, top, ""));
+  ContainerOptions options;
+  options.UIDMap = options.GIDMap = {{0, 5000, 50}, {50, 6000, 50}};
+  Must(store->CreateContainer("box", {}, "x", "", "", options));
+  store.Put("committed", Must(store->Image("x")).MappedTopLayers.at(0), Archive({{"g"}}));
+  Must(store->CreateImage("z", {}, "committed", ""));
+  Must(store->DeleteContainer("box"));
+
+  EXPECT_EQ(Must(store->DeleteImage("x", true)), Store::NameList());
+  EXPECT_EQ(Must(store->DeleteImage("y", true)), Store::NameList());
+  EXPECT_TRUE(store->DeleteLayer(top).error().Is(ErrLayerHasChildLayers));
+  CheckOptions check{.LayerUnreferencedMaximumAge = std::chrono::seconds(0), .LayerContents = true};
+  EXPECT_EQ(messages(Must(store->Check(check))), "");
+  EXPECT_EQ(store.scratch.Run("cat " + Must(store->MountImage("z", {}, "")) + "/f"), "content");
+  EXPECT_FALSE(Must(store->UnmountImage("z", false)));
+
+  Must(store->Delete("z"));  // the record alone
+  for (const Error& failure : store->Repair(Must(store->Check(check)))) ADD_FAILURE() << failure.Message();
+  EXPECT_EQ(Must(store->Layers()).size(), 0u);
+}
+
+// Through two objects, as two processes do.
+TEST(StoreOnOverlay, TwoMeasureTheSameLayersAtOnce) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore first({.GraphDriverName = "overlay"});
+  fill(first);
+  // The size of this one's copy stands nowhere either.
+  Must(first->CreateLayer("unmeasured", "", {}, "", false));
+  Must(first->CreateImage("three", {}, "unmeasured", ""));
+  ContainerOptions options;
+  options.UIDMap = options.GIDMap = {{0, 5000, 50}, {50, 6000, 50}};
+  Must(first->CreateContainer("", {}, "three", "", "", options));
+
+  const int64_t size = Must(first->DiffSize("other", "upper"));
+  first->Free();
+  const ScratchStore second(
+      {.RunRoot = first->RunRoot(), .GraphRoot = first->GraphRoot(), .GraphDriverName = "overlay"});
+  const auto measure = [size](Store& store) -> Status {
+    for (int i = 0; i < 50; ++i) {
+      const int64_t now = TRY(store.DiffSize("other", "upper"));
+      if (now != size) return Errorf("{} instead of {}", now, size);
+      TRY(store.ImageSize("three"));
+    }
+    return {};
+  };
+  Task other([&] { return measure(*second); });
+  EXPECT_EQ(MessageOf(measure(*first)), "");
+  EXPECT_EQ(MessageOf(other.Join()), "");
+}
+
 TEST(StoreOnOverlay, StreamsHaveTheOwnersThatAContainerSees) {
   ISOLATE(Isolation::kRoot);
   struct Case {
