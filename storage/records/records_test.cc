@@ -275,6 +275,62 @@ TEST(Repairs, AReaderGivesUp) {
   }
 }
 
+// One list of fields reads and writes a file, so a wrong key would go unnoticed.
+TEST(LayerRecords, AllKeysOfTheFile) {
+  const digest::Digest one("sha256:1"), two("sha256:2"), three("sha256:3");
+  const Layer layer{.ID = "i",
+                    .Names = {"n"},
+                    .Parent = "p",
+                    .Metadata = "m",
+                    .MountLabel = "l",
+                    .MountPoint = "/mnt",
+                    .MountCount = 1,
+                    .Created = Time::FromUnix(1),
+                    .CompressedDigest = one,
+                    .CompressedSize = 10,
+                    .UncompressedDigest = two,
+                    .TOCDigest = three,
+                    .UncompressedSize = 20,
+                    .CompressionType = codec::Format::kGzip,
+                    .UIDs = {1, 2},
+                    .GIDs = {3},
+                    .Flags = {{"f", true}},
+                    .UIDMap = {{0, 1000, 1}},
+                    .GIDMap = {{0, 2000, 2}},
+                    .ReadOnly = true,
+                    .volatileStore = true,
+                    .BigDataNames = {"k"}};
+  EXPECT_EQ(json::Encode(layer),
+            R"({"id":"i","names":["n"],"parent":"p","metadata":"m","mountlabel":"l",)"
+            R"("created":"1970-01-01T00:00:01Z","compressed-diff-digest":"sha256:1","compressed-size":10,)"
+            R"("diff-digest":"sha256:2","toc-digest":"sha256:3","diff-size":20,"compression":2,)"
+            R"("uidset":[1,2],"gidset":[3],"flags":{"f":true},)"
+            R"("uidmap":[{"container_id":0,"host_id":1000,"size":1}],)"
+            R"("gidmap":[{"container_id":0,"host_id":2000,"size":2}],"big-data-names":["k"]})");
+}
+
+TEST(ContainerRecords, AllKeysOfTheFile) {
+  const Container container{.ID = "i",
+                            .Names = {"n"},
+                            .ImageID = "image",
+                            .LayerID = "layer",
+                            .Metadata = "m",
+                            .BigDataNames = {"k"},
+                            .BigDataSizes = {{"k", 1}},
+                            .BigDataDigests = {{"k", digest::Digest("sha256:1")}},
+                            .Created = Time::FromUnix(1),
+                            .UIDMap = {{0, 1000, 1}},
+                            .GIDMap = {{0, 2000, 2}},
+                            .Flags = {{"f", true}},
+                            .volatileStore = true};
+  EXPECT_EQ(
+      json::Encode(container),
+      R"({"id":"i","names":["n"],"image":"image","layer":"layer","metadata":"m","big-data-names":["k"],)"
+      R"("big-data-sizes":{"k":1},"big-data-digests":{"k":"sha256:1"},"created":"1970-01-01T00:00:01Z",)"
+      R"("uidmap":[{"container_id":0,"host_id":1000,"size":1}],)"
+      R"("gidmap":[{"container_id":0,"host_id":2000,"size":2}],"flags":{"f":true}})");
+}
+
 TEST(ImageRecords, AFileThatIsTooLargeIsNamed) {
   const Scratch scratch;
   scratch.Run("truncate -s 257M images.json");
