@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "storage/archive/archive.h"
 #include "storage/archive/overlaps.h"
+#include "storage/system/system.h"
 
 namespace storage::check {
 
@@ -34,8 +35,8 @@ std::pair<std::string_view, std::string_view> splitLast(std::string_view name) {
 // Whiteouts concern only what lower layers have. Hard links need their targets, which may be earlier links.
 auto order(const Entry* entry) {
   const auto [directory, base] = splitLast(entry->name);
-  const bool link = entry->info.typeflag == tar::kHardLink;
-  return std::tuple(link, link ? "" : directory, base != kOpaque, !base.starts_with(kWhiteout));
+  const bool marker = base.starts_with(kWhiteout), link = !marker && entry->info.typeflag == tar::kHardLink;
+  return std::tuple(link, link ? "" : directory, base != kOpaque, !marker);
 }
 
 bool isDevice(const checkFileInfo& info) {
@@ -67,6 +68,10 @@ Entry::Entry(const tar::Header& header)
       info(infoOf(header)),
       like_whiteout(header.Typeflag == tar::kCharDevice && header.Devmajor == 0 && header.Devminor == 0) {
   if (header.Typeflag == tar::kHardLink) linkname = fromTop(header.Linkname);
+  if (header.Typeflag == tar::kSymlink) return;
+  timespec times[2];  // as unpacking sets them
+  system::ToTimespecs(header.ModTime, header.ModTime, times);
+  info.mtime = times[1].tv_sec;
 }
 
 // ---- The expected tree ----

@@ -1,5 +1,6 @@
 #include "storage/drivers/chown.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -9,6 +10,7 @@
 
 #include "base/json.h"
 #include "base/limits.h"
+#include "base/path.h"
 #include "base/process.h"
 #include "base/reexec.h"
 #include "base/text.h"
@@ -39,9 +41,11 @@ class platformChowner {
     const std::lock_guard lock(mutex_);
     const auto [first, is_first] = inodes_.try_emplace({info.st_dev, info.st_ino}, path);
     if (is_first) return changeOwner(path, info);
+    const std::string directory = path::Dir(path);
+    const timespec modified = TRY(system::Stat(directory)).mtim;
     if (unlink(path.c_str()) != 0) return MakeSystemError(errno, "remove", path);
     if (link(first->second.c_str(), path.c_str()) != 0) return MakeSystemError(errno, "link", path);
-    return {};
+    return system::LUtimesNano(directory, {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, modified});
   }
 
  private:

@@ -170,7 +170,7 @@ Result<Layer> LayerStore::PutAdditionalLayer(const std::string& id, const Layer*
                                              const records::NameList& names,
                                              drivers::AdditionalLayer& additional) {
   TRY(requireWritable("create new {}s"));
-  TRY(records::CheckID(id));
+  TRY(checkNewID(id));
   TRY(checkUnused(id, names));
   Layer record = TRY(ReadLayerInfo(additional));
   record.ID = id;

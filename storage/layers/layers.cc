@@ -26,7 +26,8 @@ struct LayerStore::Setup {
             .files = {path::Join(layerdir, "layers.json"),
                       path::Join(transient ? rundir : layerdir, "volatile-layers.json")},
             .repairs = 3,
-            .watch_times = true};
+            .watch_times = true,
+            .beside = ".tar-split.gz"};
   }
 };
 
@@ -138,7 +139,7 @@ Status LayerStore::saveIfComplete(const Layer& layer) {
   return IsIncomplete(layer) ? Status() : saveFor(layer);
 }
 
-std::string LayerStore::tspath(const std::string& id) const { return datadir(id) + ".tar-split.gz"; }
+std::string LayerStore::tspath(const std::string& id) const { return datadir(id) + layout_.beside; }
 
 // ---- Queries ----
 
@@ -215,7 +216,8 @@ Status LayerStore::deleteInternal(Layer& layer) {
       return marked;
     }
   }
-  if (const Status removed = driver_->Remove(layer.ID); !removed && !IsNotExist(removed.error())) {
+  const Status removed = liesInAnother(layer.ID) ? Status() : driver_->Remove(layer.ID);
+  if (!removed && !IsNotExist(removed.error())) {
     markStale();  // the next start tries again
     return removed;
   }
@@ -226,6 +228,7 @@ Status LayerStore::deleteInternal(Layer& layer) {
 
 // What stands beside the record files, also the tar-split file that a killed process was still writing.
 void LayerStore::removeFiles(const std::string& id) const {
+  if (!OwnsFiles(id)) return;
   unlink(tspath(id).c_str());
   RemoveUnfinishedWrites(tspath(id));
   (void)RemoveAll(datadir(id));

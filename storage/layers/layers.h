@@ -65,6 +65,9 @@ class LayerStore final : public records::RecordStore<Layer> {
   std::vector<Layer> LayersByTOCDigest(const digest::Digest& digest) const;
   Result<int64_t> Size(const std::string& id) const;  // of the plain stream; -1 where it was never recorded
   drivers::StatusRows DriverStatus() const { return driver_->Status(); }
+  Result<std::map<std::string, std::string>> DriverMetadata(const std::string& id) const {
+    return driver_->Metadata(id);
+  }
 
   Result<std::unique_ptr<Reader>> BigData(const std::string& id, const std::string& key) const;
   Result<records::NameList> BigDataNames(const std::string& id) const;

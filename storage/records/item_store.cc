@@ -56,11 +56,11 @@ template <class Record>
 Status ItemStore<Record>::Delete(const std::string& id) {
   TRY(this->requireWritable("delete {}s"));
   Record& record = *TRY(this->find(id));
-  const std::string directory = this->datadir(record.ID);
+  const std::string own_id = record.ID;
   const Locations location = this->locationOf(record);
   this->remove(record);
   TRY(this->save(location));
-  return RemoveAll(directory);
+  return this->OwnsFiles(own_id) ? RemoveAll(this->datadir(own_id)) : Status();
 }
 
 template <class Record>

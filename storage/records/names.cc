@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/path.h"
 #include "base/text.h"
 
 namespace storage::records {
@@ -38,7 +39,8 @@ Result<NameList> applyNameOperation(const NameList& old_names, const NameList& g
 
 std::string makeBigDataBaseName(std::string_view key) {
   const bool plain = key.find_first_not_of(".0123456789abcdefghijklmnopqrstuvwxyz") == std::string_view::npos;
-  return plain ? std::string(key) : "=" + Base64(key);
+  // Base64 has slashes, also at its end, where a file's name cannot have one.
+  return plain ? std::string(key) : path::Clean("=" + Base64(key));
 }
 
 Status CheckID(const std::string& id) {

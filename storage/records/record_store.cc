@@ -1,9 +1,11 @@
 #include "storage/records/record_store.h"
 
+#include <algorithm>
 #include <deque>
 
 #include "base/limits.h"
 #include "base/path.h"
+#include "base/text.h"
 #include "storage/stringid/stringid.h"
 #include "storage/system/system.h"
 
@@ -209,6 +211,23 @@ Result<Record*> RecordStore<Record>::find(const std::string& id) const {
 }
 
 template <class Record>
+bool RecordStore<Record>::liesInAnother(const std::string& id) const {
+  for (size_t slash = id.find('/'); slash != id.npos; slash = id.find('/', slash + 1)) {
+    if (byid(id.substr(0, slash))) return true;
+  }
+  return false;
+}
+
+template <class Record>
+bool RecordStore<Record>::OwnsFiles(const std::string& id) const {
+  const std::string_view first = Cut(id, "/").before;
+  const auto is_first = [first](const std::string& file) { return path::Base(file) == first; };
+  if (std::ranges::any_of(layout_.files, is_first) || first == layout_.kind + "s.lock") return false;
+  if (!layout_.beside.empty() && id.ends_with(layout_.beside)) return false;
+  return !liesInAnother(id);
+}
+
+template <class Record>
 Result<Record> RecordStore<Record>::Get(const std::string& id) const {
   return *TRY(find(id));
 }
@@ -241,13 +260,23 @@ std::string RecordStore<Record>::datapath(const std::string& id, const std::stri
 template <class Record>
 Result<std::string> RecordStore<Record>::newID(const std::string& wanted) const {
   if (!wanted.empty()) {
-    TRY(CheckID(wanted));
+    TRY(checkNewID(wanted));
     return wanted;
   }
   while (true) {
     std::string id = stringid::GenerateRandomID();
     if (!byid(id)) return id;
   }
+}
+
+template <class Record>
+Status RecordStore<Record>::checkNewID(const std::string& id) const {
+  TRY(CheckID(id));
+  const std::string directory = id + "/";
+  const auto lies_in_it = [&](const auto& record) { return record->ID.starts_with(directory); };
+  if (byid(id) || (OwnsFiles(id) && std::ranges::none_of(records_.list, lies_in_it))) return {};
+  return Errorf("invalid ID {}: its files would lie among those of the store or of another {}", Quote(id),
+                layout_.kind);
 }
 
 template <class Record>

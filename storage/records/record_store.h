@@ -35,6 +35,7 @@ struct Layout {
   std::array<std::string, 2> files;  // the stable one and, if there is one, the volatile one
   int repairs = 1;                   // by one reader
   bool watch_times = false;          // a file with another modification time is loaded again
+  std::string beside{};              // ends the name of a further file of each record, if it has one
 };
 
 // Files of a store that are read whole. One that is missing reads as empty. One is written in one step, with
@@ -49,6 +50,9 @@ class RecordStore : public SharedState {
   bool Exists(const std::string& id) const { return lookup(id) != nullptr; }
   Result<Record> Get(const std::string& id) const;
   Result<std::string> Metadata(const std::string& id) const;
+  // False where the ID, as a path, leads to the store's own files or into another record's directory. No new
+  // record gets such an ID. Whoever deletes an old one that has it leaves those files alone.
+  bool OwnsFiles(const std::string& id) const;
   // Every record without a copy: the addresses hold until the start ends or the record is deleted.
   std::vector<const Record*> View() const {
     std::vector<const Record*> view;
@@ -94,6 +98,8 @@ class RecordStore : public SharedState {
 
   // The ID for a new record: the wanted one, which may be in use, or for an empty one an unused one.
   Result<std::string> newID(const std::string& wanted) const;
+  Status checkNewID(const std::string& id) const;
+  bool liesInAnother(const std::string& id) const;  // of the records' directories
   // In memory only. The ID and the names of a new record are unused.
   Record& add(Record record);
   void remove(Record& record);

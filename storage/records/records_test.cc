@@ -17,6 +17,9 @@ using testing::StartsWith;
 
 struct Layers {
   static constexpr char kFile[] = "layers.json";
+  // IDs that lead to files of the store, or of the record "x".
+  static constexpr std::array kTaken = {"layers.json", "layers.lock", "volatile-layers.json", "x/item",
+                                        "x.tar-split.gz"};
   static auto Open(const std::string& dir) {
     return layers::newLayerStore(dir + "/run", dir, "",
                                  std::make_shared<layers::ScriptedDriver>(dir + "/trees"), false);
@@ -29,6 +32,7 @@ struct Layers {
 
 struct Images {
   static constexpr char kFile[] = "images.json";
+  static constexpr std::array kTaken = {"images.json", "images.lock", "x/item"};
   static auto Open(const std::string& dir) { return images::newImageStore(dir); }
   static auto All(images::ImageStore& store) { return store.Images(); }
   static auto Create(images::ImageStore& store, const std::string& id, const NameList& names = {}) {
@@ -38,6 +42,8 @@ struct Images {
 
 struct Containers {
   static constexpr char kFile[] = "containers.json";
+  static constexpr std::array kTaken = {"containers.json", "containers.lock", "volatile-containers.json",
+                                        "x/item"};
   static auto Open(const std::string& dir) { return containers::newContainerStore(dir, "", false); }
   static auto All(containers::ContainerStore& store) { return store.Containers(); }
   static auto Create(containers::ContainerStore& store, const std::string& id, const NameList& names = {}) {
@@ -138,6 +144,26 @@ TYPED_TEST(Records, LookupNamesAndDeletion) {
   EXPECT_EQ(json::Encode(other->Get("y")->Flags), R"({"kept":1})");
   ASSERT_TRUE(other->Wipe());
   EXPECT_EQ(this->scratch.Read(TypeParam::kFile), "[]");
+}
+
+TYPED_TEST(Records, NoIDLeadsToOtherFiles) {
+  const auto store = TypeParam::Open(this->dir).value();
+  this->scratch.Run("mkdir -p x trees/x; touch x/item trees/x/item x.tar-split.gz");
+  std::vector<std::string> records = {R"({"id":"x"})"};
+  for (const char* id : TypeParam::kTaken) records.push_back(fmt::format(R"({{"id":"{}"}})", id));
+  this->WriteAsAnother("[" + Join(records, ",") + "]");
+  const auto files = [&] { return this->scratch.Run("find . ! -path './run*' ! -name 'volatile*'"); };
+  const std::string before = files();
+  const Guard writing = store->startWriting().value();
+  for (const char* id : TypeParam::kTaken) {
+    EXPECT_TRUE(TypeParam::Create(*store, id).error().Is(ErrIDInUse)) << id;
+    EXPECT_TRUE(store->Delete(id)) << id;
+    EXPECT_EQ(files(), before) << id;
+    EXPECT_FALSE(TypeParam::Create(*store, id)) << id;
+    EXPECT_FALSE(store->Exists(id)) << id;
+  }
+  ASSERT_TRUE(TypeParam::Create(*store, "y/z"));
+  EXPECT_FALSE(TypeParam::Create(*store, "y"));
 }
 
 TYPED_TEST(Records, AChangeThatWasNotSavedIsForgotten) {
@@ -249,6 +275,62 @@ TEST(Repairs, AReaderGivesUp) {
   }
 }
 
+// One list of fields reads and writes a file, so a wrong key would go unnoticed.
+TEST(LayerRecords, AllKeysOfTheFile) {
+  const digest::Digest one("sha256:1"), two("sha256:2"), three("sha256:3");
+  const Layer layer{.ID = "i",
+                    .Names = {"n"},
+                    .Parent = "p",
+                    .Metadata = "m",
+                    .MountLabel = "l",
+                    .MountPoint = "/mnt",
+                    .MountCount = 1,
+                    .Created = Time::FromUnix(1),
+                    .CompressedDigest = one,
+                    .CompressedSize = 10,
+                    .UncompressedDigest = two,
+                    .TOCDigest = three,
+                    .UncompressedSize = 20,
+                    .CompressionType = codec::Format::kGzip,
+                    .UIDs = {1, 2},
+                    .GIDs = {3},
+                    .Flags = {{"f", true}},
+                    .UIDMap = {{0, 1000, 1}},
+                    .GIDMap = {{0, 2000, 2}},
+                    .ReadOnly = true,
+                    .volatileStore = true,
+                    .BigDataNames = {"k"}};
+  EXPECT_EQ(json::Encode(layer),
+            R"({"id":"i","names":["n"],"parent":"p","metadata":"m","mountlabel":"l",)"
+            R"("created":"1970-01-01T00:00:01Z","compressed-diff-digest":"sha256:1","compressed-size":10,)"
+            R"("diff-digest":"sha256:2","toc-digest":"sha256:3","diff-size":20,"compression":2,)"
+            R"("uidset":[1,2],"gidset":[3],"flags":{"f":true},)"
+            R"("uidmap":[{"container_id":0,"host_id":1000,"size":1}],)"
+            R"("gidmap":[{"container_id":0,"host_id":2000,"size":2}],"big-data-names":["k"]})");
+}
+
+TEST(ContainerRecords, AllKeysOfTheFile) {
+  const Container container{.ID = "i",
+                            .Names = {"n"},
+                            .ImageID = "image",
+                            .LayerID = "layer",
+                            .Metadata = "m",
+                            .BigDataNames = {"k"},
+                            .BigDataSizes = {{"k", 1}},
+                            .BigDataDigests = {{"k", digest::Digest("sha256:1")}},
+                            .Created = Time::FromUnix(1),
+                            .UIDMap = {{0, 1000, 1}},
+                            .GIDMap = {{0, 2000, 2}},
+                            .Flags = {{"f", true}},
+                            .volatileStore = true};
+  EXPECT_EQ(
+      json::Encode(container),
+      R"({"id":"i","names":["n"],"image":"image","layer":"layer","metadata":"m","big-data-names":["k"],)"
+      R"("big-data-sizes":{"k":1},"big-data-digests":{"k":"sha256:1"},"created":"1970-01-01T00:00:01Z",)"
+      R"("uidmap":[{"container_id":0,"host_id":1000,"size":1}],)"
+      R"("gidmap":[{"container_id":0,"host_id":2000,"size":2}],"flags":{"f":true}})");
+}
+
 TEST(ImageRecords, AFileThatIsTooLargeIsNamed) {
   const Scratch scratch;
   scratch.Run("truncate -s 257M images.json");
@@ -279,8 +361,10 @@ TEST(ImageRecords, ManifestsGiveDigestsAndNamesAHistory) {
     EXPECT_TRUE(store->SetBigData("i", "manifest-2", "2", nullptr).error().Is(ErrDigestNotKnown));
     EXPECT_FALSE(store->SetBigData("i", "manifest", "3", [](auto) { return digest::Digest("bad"); }));
     ASSERT_TRUE(store->SetBigData("i", "manifest-2", "2", by_bytes));
-    ASSERT_TRUE(store->SetBigData("i", "Manifest", "other", nullptr));
-    EXPECT_EQ(scratch.Read("i/=TWFuaWZlc3Q="), "other");
+    for (const auto& [key, file] : {std::pair("Manifest", "=TWFuaWZlc3Q="), {"a??", "=YT8"}}) {
+      ASSERT_TRUE(store->SetBigData("i", key, key, nullptr));
+      EXPECT_EQ(scratch.Read(std::string("i/") + file), key);
+    }
     EXPECT_EQ(store->ByDigest(two).value().size(), 1u);
 
     const std::string inode = scratch.Run("stat -c '%i %y' images.json");

@@ -126,6 +126,7 @@ Status Store::SetImageBigData(const std::string& id, const std::string& key, std
 Result<int64_t> Store::ImageSize(const std::string& id) {
   const LayerStores layers = TRY(state_->allLayerStores());
   Locks locks;
+  TRY(locks.Write(layers.primary()));  // a layer may have to be mounted to be measured
   TRY(locks.ReadAll(layers.all));
   const images::ImageStore* home = TRY(locks.Holder(state_->imageStores, id));
   if (!home) return imageNotKnown(id);
@@ -164,6 +165,7 @@ Status Store::SetContainerBigData(const std::string& id, const std::string& key,
 Result<int64_t> Store::ContainerSize(const std::string& id) {
   const LayerStores layers = TRY(state_->allLayerStores());
   Locks locks;
+  TRY(locks.Write(layers.primary()));  // a layer may have to be mounted to be measured
   TRY(locks.ReadAll(layers.all));
   const std::string data = TRY(ContainerDirectory(id));
   const std::string run_data = TRY(ContainerRunDirectory(id));

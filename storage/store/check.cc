@@ -22,11 +22,15 @@ using Faults = std::vector<Error>;
 // What the store was told to do otherwise than a stream says, or cannot do.
 check::Ignore excusedDifferences(const StoreOptions& options) {
   check::Ignore ignore{.missing_devices = unshare::IsRootless()};
+  bool mount_program = false;
   for (const std::string& option : options.GraphDriverOptions) {
     const std::string_view key = Cut(option, "=").before;
     ignore.ownership |= option.find("ignore_chown_errors=true") != option.npos;
     ignore.permissions |= key == "force_mask" || key.ends_with(".force_mask");
+    mount_program |= key == "mount_program" || key.ends_with(".mount_program");
   }
+  // Under a mask the owners stand in an attribute, which the kernel's mounts do not heed.
+  ignore.ownership |= ignore.permissions && !mount_program;
   for (const auto& [name, value] : options.PullOptions) {
     ignore.timestamps |= name.find("use_hard_links") != name.npos && value == "true";
   }
@@ -123,6 +127,7 @@ class Inspection {
     TRY(forgetEntriesOfContainers());
     checkMounts();
     checkParents();
+    for (auto& [id, lower] : layersBelow(layers_.primary())) report_.layerParentsByLayerID[id] = lower;
     for (const auto& store : state_.imageStores) {
       TRY(locks_.Read(*store));
       checkImages(*store);

@@ -98,11 +98,10 @@ Result<bool> Store::HasStream(const std::string& id) {
 }
 
 Result<int64_t> Store::DiffSize(const std::string& from, const std::string& to) {
-  const LayerStores layers = TRY(state_->allLayerStores());
-  Locks locks;
-  const layers::LayerStore* store = TRY(locks.Holder(layers.all, to));
-  if (!store) return ErrLayerNotKnown;
-  return store->DiffSize(from, to, TRY(shiftOf(*state_, *store, to)));
+  const lockfile::Held graph_lock = TRY(state_->startUsingGraphDriver());
+  const LayerStores layers = TRY(state_->allLayerStores(graph_lock));
+  const Serving serving = TRY(startServing(layers, to));
+  return serving.store->DiffSize(from, to, TRY(shiftOf(*state_, *serving.store, to)));
 }
 
 // ---- Mounts ----

@@ -36,13 +36,10 @@ std::vector<ImageRecord> recordsOfImage(const StoreState& state, const std::stri
 // Finds the layers that nothing uses once an image is gone.
 class UnusedLayers {
  public:
-  UnusedLayers(const StoreState& state, const layers::LayerStore& layers,
+  UnusedLayers(const StoreState& state, std::map<std::string, std::string> below,
                const std::vector<ImageRecord>& going)
-      : containers_(*state.containerStore), going_(going) {
-    for (const Layer* layer : layers.View()) {
-      parents_[layer->ID] = layer->Parent;
-      ++children_[layer->Parent];
-    }
+      : containers_(*state.containerStore), going_(going), below_(std::move(below)) {
+    for (const auto& [layer, lower] : below_) ++children_[lower];
     for (const auto& store : state.rwImageStores) {
       const auto own = std::ranges::find(going, store.get(), &ImageRecord::store);
       for (const Image* image : store->View()) {
@@ -55,12 +52,14 @@ class UnusedLayers {
 
   // Children before their parents.
   std::vector<std::string> List() && {
+    const auto goes = [this](const std::string& copy) { return take(copy).has_value(); };
     for (const auto& [store, image] : going_) {
-      for (const std::string& copy : image.MappedTopLayers) take(copy);
+      // One copy may stand on another.
+      while (std::ranges::count_if(image.MappedTopLayers, goes) > 0) continue;
     }
-    // A driver may have made a copy as a layer upon its original, whatever the record names as its parent.
+    // Not every driver tells whether a copy needs its original.
     const auto stays = [this](const std::string& copy) {
-      return parents_.contains(copy) || children_[copy] > 0;
+      return below_.contains(copy) || children_[copy] > 0;
     };
     for (const auto& [store, image] : going_) {
       if (std::ranges::any_of(image.MappedTopLayers, stays)) continue;
@@ -70,29 +69,27 @@ class UnusedLayers {
   }
 
  private:
-  // Lists the layer if the primary store has it and nothing uses it, and then returns its parent.
+  // Lists the layer if the primary store has it and nothing uses it, and then returns the one below.
   std::optional<std::string> take(const std::string& id) {
-    const auto layer = parents_.find(id);
-    if (layer == parents_.end() || children_[id] > 0 || tops_.contains(id) || containers_.Exists(id))
-      return {};
-    const std::string_view parent = layer->second;
+    if (!below_.contains(id) || children_[id] > 0 || tops_.contains(id) || containers_.Exists(id)) return {};
     list_.push_back(id);
-    parents_.erase(layer);
-    --children_[std::string(parent)];
-    return std::string(parent);
+    std::string lower = std::move(below_.extract(id).mapped());
+    --children_[lower];
+    return lower;
   }
 
   const containers::ContainerStore& containers_;
   const std::vector<ImageRecord>& going_;
-  std::unordered_map<std::string_view, std::string_view> parents_;  // of the layers that are not listed
-  std::unordered_map<std::string, int64_t> children_;               // how many of those stand on a layer
-  std::unordered_set<std::string_view> tops_;                       // of the images that stay
+  std::map<std::string, std::string> below_;           // of the layers that are not listed
+  std::unordered_map<std::string, int64_t> children_;  // how many of those stand on a layer
+  std::unordered_set<std::string_view> tops_;          // of the images that stay
   std::vector<std::string> list_;
 };
 
-Status checkUnused(const StoreState& state, const layers::LayerStore& layers, const std::string& id) {
-  for (const Layer* layer : layers.View()) {
-    if (layer->Parent == id) return Errorf("used by layer {}: {}", layer->ID, Wrap(ErrLayerHasChildLayers));
+Status checkUnused(const StoreState& state, const std::map<std::string, std::string>& below,
+                   const std::string& id) {
+  for (const auto& [layer, lower] : below) {
+    if (lower == id) return Errorf("used by layer {}: {}", layer, Wrap(ErrLayerHasChildLayers));
   }
   for (const auto& store : state.rwImageStores) {
     for (const Image* image : store->View()) {
@@ -109,6 +106,7 @@ Status checkUnused(const StoreState& state, const layers::LayerStore& layers, co
 
 // Those in the graph root and in the run root, at the same time.
 Status removeContainerDirectories(const StoreState& state, const std::string& id) {
+  if (!state.containerStore->OwnsFiles(id)) return {};
   const auto remove = [&](const std::string& root) -> Status {
     return mount::EnsureRemoveAll(TRY(joinBelow(state.directory(root, "containers"), id)));
   };
@@ -120,14 +118,38 @@ Status removeContainerDirectories(const StoreState& state, const std::string& id
   return ListErrors(std::move(failures));
 }
 
+// The "LowerDir" of overlay begins with the directory ".../ID/diff" of the layer right below.
+std::string builtUpon(const layers::LayerStore& layers, const std::string& id) {
+  const auto metadata = layers.DriverMetadata(id);
+  if (!metadata || !metadata->contains("LowerDir")) return "";
+  const std::string directories = metadata->at("LowerDir") + ":";
+  return path::Base(Cut(directories, "/diff:").before);
+}
+
 }  // namespace
+
+std::map<std::string, std::string> layersBelow(const layers::LayerStore& layers) {
+  std::map<std::string, std::string> parents;
+  std::map<std::string, int> children;
+  for (const Layer* layer : layers.View()) {
+    parents[layer->ID] = layer->Parent;
+    ++children[layer->Parent];
+  }
+  std::map<std::string, std::string> below = parents;
+  for (auto& [id, lower] : below) {
+    if (children[lower] == 1) continue;  // no copy: it has no original beside it
+    const auto original = parents.find(builtUpon(layers, id));
+    if (original != parents.end() && original->second == lower) lower = original->first;
+  }
+  return below;
+}
 
 Status Store::DeleteLayer(const std::string& identifier) {
   Locks locks;
   layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
   if (!layers->Exists(identifier)) return ErrIDNotALayer;
   const std::string id = TRY(layers->Get(identifier)).ID;
-  TRY(checkUnused(*state_, *layers, id));
+  TRY(checkUnused(*state_, layersBelow(*layers), id));
   TRY(layers->Delete(id), "delete layer {}", id);
 
   for (const auto& store : state_->rwImageStores) {
@@ -150,7 +172,7 @@ Result<std::vector<std::string>> Store::DeleteImage(const std::string& id, bool 
     return Errorf("image used by {}: {}", container->ID, Wrap(ErrImageInUseByContainer));
   }
 
-  const std::vector<std::string> unused = UnusedLayers(*state_, *layers, going).List();
+  const std::vector<std::string> unused = UnusedLayers(*state_, layersBelow(*layers), going).List();
   if (!commit) return unused;
   for (const auto& [store, image] : going) TRY(store->Delete(image.ID));
   for (const std::string& layer : unused) TRY(layers->Delete(layer));
@@ -174,6 +196,7 @@ Status Store::Delete(const std::string& id) {
     if (!layers->Exists(container->LayerID)) return ErrIDNotALayer;
     TRY(layers->Delete(container->LayerID));
     TRY(state_->containerStore->Delete(container->ID));
+    if (!state_->containerStore->OwnsFiles(container->ID)) return {};
     for (const std::string& root : {GraphRoot(), RunRoot()}) {
       const std::string directory = TRY(joinBelow(state_->directory(root, "containers"), container->ID));
       TRY(RemoveAll(path::Join(directory, "userdata")));

@@ -43,9 +43,16 @@ std::string mountsBelow(const Scratch& scratch) {
 
 // The images "one" and "two" on the layer "base", whose streams leave unsaid what they may.
 void fill(const ScratchStore& store) {
-  store.Put(
-      "base", "",
-      Archive({{"etc/"}, {"etc/gone"}, {"/implied/f", "x", 0600}, {"link -> etc"}, {"dir/"}, {"dir/old"}}));
+  store.Put("base", "",
+            Archive({{"etc/"},
+                     {"etc/gone"},
+                     {"/implied/f", "x", 0600},
+                     {"link -> etc"},
+                     {"dir/"},
+                     {"dir/old"},
+                     {"bin/"},
+                     {"bin/a", "", 0755, 7},
+                     {"bin/b => bin/a", "", 0755, 7}}));
   store.Put(
       "upper", "base",
       Archive({{"etc/.wh.gone"}, {"dir/.wh..wh..opq", "", 0600}, {"file", "content"}, {"hard => file"}}));
@@ -69,6 +76,9 @@ TEST(StoreOnOverlay, CheckFindsDamageAndRepairRemovesIt) {
       {"true", "", ""},
       {"true", "", "", "overlay.force_mask=700"},
       {"echo changed > overlay/upper/diff/file", kUpper, "layer upper: "},
+      {"echo changed > overlay/upper/diff/file", "layers: upper; images: one",
+       "layer upper: ", "overlay.force_mask=700"},
+      {"chown 5 overlay/upper/diff/file; touch overlay/upper/diff/file", kUpper, "/file(uid:0￫5,mtime:"},
       {"touch overlay/upper/diff/new", kUpper, "layer upper: +/new, layer content modified"},
       {"sed -i 's/\"diff-size\":3584/\"diff-size\":7/' overlay-layers/layers.json", kUpper,
        "layer upper: read 3584 bytes instead of 7 bytes: layer content incorrect size"},
@@ -181,6 +191,64 @@ TEST(StoreOnOverlay, TheLifeOfAContainer) {
   EXPECT_EQ(mountsBelow(store.scratch), "");
 }
 
+// The driver makes such a copy upon its original, which the copy's record does not name.
+TEST(StoreOnOverlay, TheOriginalOfAMappedCopyStaysAsLongAsTheCopy) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore store({.GraphDriverName = "overlay"});
+  const std::string top = "0";  // the first in any order by ID
+  store.Put("base", "", Archive({{"a"}}));
+  store.Put(top, "base", Archive({{"f", "content"}}));
+  Must(store->CreateImage("x", {}, top, ""));
+  Must(store->CreateImage("y", {}, top, ""));
+  ContainerOptions options;
+  options.UIDMap = options.GIDMap = {{0, 5000, 50}, {50, 6000, 50}};
+  Must(store->CreateContainer("box", {}, "x", "", "", options));
+  store.Put("committed", Must(store->Image("x")).MappedTopLayers.at(0), Archive({{"g"}}));
+  Must(store->CreateImage("z", {}, "committed", ""));
+  Must(store->DeleteContainer("box"));
+
+  EXPECT_EQ(Must(store->DeleteImage("x", true)), Store::NameList());
+  EXPECT_EQ(Must(store->DeleteImage("y", true)), Store::NameList());
+  EXPECT_TRUE(store->DeleteLayer(top).error().Is(ErrLayerHasChildLayers));
+  CheckOptions check{.LayerUnreferencedMaximumAge = std::chrono::seconds(0), .LayerContents = true};
+  EXPECT_EQ(messages(Must(store->Check(check))), "");
+  EXPECT_EQ(store.scratch.Run("cat " + Must(store->MountImage("z", {}, "")) + "/f"), "content");
+  EXPECT_FALSE(Must(store->UnmountImage("z", false)));
+
+  Must(store->Delete("z"));  // the record alone
+  for (const Error& failure : store->Repair(Must(store->Check(check)))) ADD_FAILURE() << failure.Message();
+  EXPECT_EQ(Must(store->Layers()).size(), 0u);
+}
+
+// Through two objects, as two processes do.
+TEST(StoreOnOverlay, TwoMeasureTheSameLayersAtOnce) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore first({.GraphDriverName = "overlay"});
+  fill(first);
+  // The size of this one's copy stands nowhere either.
+  Must(first->CreateLayer("unmeasured", "", {}, "", false));
+  Must(first->CreateImage("three", {}, "unmeasured", ""));
+  ContainerOptions options;
+  options.UIDMap = options.GIDMap = {{0, 5000, 50}, {50, 6000, 50}};
+  Must(first->CreateContainer("", {}, "three", "", "", options));
+
+  const int64_t size = Must(first->DiffSize("other", "upper"));
+  first->Free();
+  const ScratchStore second(
+      {.RunRoot = first->RunRoot(), .GraphRoot = first->GraphRoot(), .GraphDriverName = "overlay"});
+  const auto measure = [size](Store& store) -> Status {
+    for (int i = 0; i < 50; ++i) {
+      const int64_t now = TRY(store.DiffSize("other", "upper"));
+      if (now != size) return Errorf("{} instead of {}", now, size);
+      TRY(store.ImageSize("three"));
+    }
+    return {};
+  };
+  Task other([&] { return measure(*second); });
+  EXPECT_EQ(MessageOf(measure(*first)), "");
+  EXPECT_EQ(MessageOf(other.Join()), "");
+}
+
 TEST(StoreOnOverlay, StreamsHaveTheOwnersThatAContainerSees) {
   ISOLATE(Isolation::kRoot);
   struct Case {
@@ -243,8 +311,17 @@ TEST(StoreOnOverlay, CheckFindsNothingInOddButSoundLayers) {
       {"a whiteout below a file", {{"f"}}, {{"f/.wh.g"}}},
       {"an opaque marker in the root", {{"f"}}, {{".wh..wh..opq"}, {"g"}}},
       {"a device that looks like a whiteout", {{"f"}}, {{"f", "", 0600, 0, tar::kCharDevice}}},
+      {"markers that are hard links",
+       {{"d/"}, {"d/f"}, {"g"}},
+       {{"d/"}, {"d/h"}, {"d/.wh..wh..opq => d/h"}, {".wh.g => d/h"}}},
   };
+  const Scratch old;
+  const std::string before_1970 =
+      old.Run("mkdir d; touch d/f; ln -s f d/l; touch -hd 1960-01-01 d/l d/f d; tar -c --format=pax d");
   for (const char* driver : {"vfs", "overlay"}) {
+    const ScratchStore times({.GraphDriverName = driver});
+    times.Put("old", "", before_1970);
+    EXPECT_EQ(messages(Must(times->Check({.LayerContents = true}))), "") << driver;
     for (const Case& c : cases) {
       const ScratchStore store({.GraphDriverName = driver});
       store.Put("lower", "", Archive(c.lower));

@@ -127,6 +127,7 @@ TEST_F(StoreOnVfs, LayersImagesAndContainers) {
   EXPECT_EQ(idsOf(store->Layers()), "base1 top1 " + container.LayerID) << "a failure has left its layer";
   const int64_t empty = Must(store->ContainerSize("box"));
   Must(store->SetContainerBigData("box", "k", "12"));
+  EXPECT_EQ(Must(store->ContainerBigData("box", "k")), "12");
   Must(store->SetContainerRunDirectoryFile("box", "sub/file", "123"));
   EXPECT_EQ(Must(store->FromContainerRunDirectory("box", "sub/file")), "123");
   EXPECT_EQ(Must(store->ContainerSize("box")), empty + 5);
@@ -135,6 +136,8 @@ TEST_F(StoreOnVfs, LayersImagesAndContainers) {
   Must(store->AddNames("top1", {"both", "x", "both"}));
   EXPECT_EQ(Must(store->Lookup("both")), "top1");
   EXPECT_EQ(Must(store->Names("both")), (Names{"both", "x"}));
+  Must(store->RemoveNames("x", {"x", "none"}));
+  EXPECT_EQ(Must(store->Names("both")), Names{"both"});
   Must(store->SetMetadata("box", "mine"));
   EXPECT_EQ(Must(store->Container("box")).Metadata, "mine");
 
@@ -324,6 +327,7 @@ TEST_F(StoreOnVfs, ContainersShareAMappedCopyOfTheTopLayer) {
   const std::string root = Must(store->Mount("first", ""));
   EXPECT_EQ(store.scratch.Run("cd " + root + "; stat -c %u a b"), "5000\n5007\n");
   EXPECT_THAT(Must(store->ContainerParentOwners("first")).UIDs, testing::Contains(0));
+  EXPECT_THAT(Must(store->LayerParentOwners(first.LayerID)).GIDs, testing::Contains(0));
   EXPECT_EQ(MessageOf(store->MountImage("image", {"ro", "rw"}, "")), " \"rw\" option not supported");
   Must(store->Mount("first", ""));
   Must(store->Mount(first.LayerID, ""));

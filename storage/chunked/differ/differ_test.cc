@@ -9,6 +9,7 @@
 #include "storage/archive/tree_testing.h"
 #include "storage/chunked/differ/blob_testing.h"
 #include "storage/chunked/differ/missing.h"
+#include "storage/system/kernel_testing.h"
 #include "storage/system/system.h"
 #include "storage/tarsplit/tarsplit.h"
 #include "tests/support/message.h"
@@ -194,16 +195,18 @@ TEST(MissingRanges, BridgeNarrowGapsAndWhatLiesInThem) {
   EXPECT_EQ(merged(3), "0+2070 9000+10 ");
 }
 
-TEST_F(PartialPull, WritesFlatFilesOnce) {
+TEST_F(PartialPull, WritesFlatFilesOnceAndSealsThem) {
+  const system::StandInKernel kernel;
   TestStore store;
   store.differ_options = {drivers::DifferOutputFormat::kFlat, drivers::DifferFsVerity::kIfSupported};
   store.pull_options["use_hard_links"] = "true";
   TestBlob blob = ZstdChunked(Archive({{"d/"}, {"d/a", "same", 0644, 5}, {"d/b", "same"}, {"l -> d"}}));
   const auto output = store.Pull("a", blob);
   ASSERT_EQ(OutcomeOf(output), "success");
-  const std::string name = std::string(digest::FromBytes("same").Encoded()).insert(2, "/");
+  const std::string sum(digest::FromBytes("same").Encoded()), name = std::string(sum).insert(2, "/");
   EXPECT_EQ(store.scratch.Run("cd a; find . ! -type d -printf '%P %U'"), name + " 0");
   EXPECT_EQ(output->Artifacts.TOC->Entries->at(1).Name, "d/a");
+  EXPECT_THAT(output->Artifacts.FsVerityDigests, testing::ElementsAre(testing::Pair(name, sum)));
   EXPECT_EQ(output->BigData.at("zstd-chunked-layer-data"), R"({"format":1})");
   ASSERT_TRUE(store.Pull("b", blob));
   EXPECT_EQ(statOf(store.scratch.Path("b/" + name)).st_nlink, 2u);

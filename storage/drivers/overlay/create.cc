@@ -83,6 +83,7 @@ Status Driver::CreateFromTemplate(const std::string& id, const std::string& temp
 
 Status Driver::create(const std::string& id, const std::string& parent, const CreateOpts& options,
                       bool read_only) {
+  if (isReserved(id)) return Errorf("invalid layer ID {}", Quote(id));
   const std::string& home = read_only ? layout_.ImageHome() : layout_.Home();
   TRY(idtools::MkdirAllAs(path::Join(home, kLinkDirectory), 0755, {0, 0}));
   const idtools::IDMappings mappings = options.IDMappings.value_or(idtools::IDMappings());
@@ -137,6 +138,7 @@ Status Driver::fill(const newLayer& layer, const CreateOpts& options) {
 
 Status Driver::Remove(const std::string& id) {
   staging_.RemoveAbandoned();  // whoever deletes wants room
+  if (isReserved(id)) return {};
   return removeDirectory(layout_.ownDir(id).path);
 }
 

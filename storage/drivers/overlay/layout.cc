@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/file.h"
@@ -9,7 +10,9 @@
 #include "base/path.h"
 #include "base/text.h"
 #include "storage/directory/directory.h"
+#include "storage/drivers/overlay/features.h"
 #include "storage/drivers/overlay/files.h"
+#include "storage/drivers/quota/quota.h"
 #include "storage/idtools/idtools.h"
 
 namespace storage::drivers::overlay {
@@ -32,6 +35,12 @@ Result<std::string> readLinkName(const std::string& file) {
 }
 
 }  // namespace
+
+bool isReserved(const std::string& id) {
+  static constexpr std::string_view kOwn[] = {kLinkDirectory, kStagingDirectory, kMountProgramMarker,
+                                              quota::kDeviceName};
+  return std::ranges::count(kOwn, Cut(id, "/").before) > 0;
+}
 
 std::string layerDirectory::operator/(std::string_view name) const { return path::Join(path, name); }
 

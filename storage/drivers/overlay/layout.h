@@ -25,6 +25,9 @@ inline constexpr char kDriverName[] = "overlay";
 inline constexpr char kLinkDirectory[] = "l";
 inline constexpr char kStagingDirectory[] = "staging";
 
+// Whether an ID leads to files of the driver's own. No layer is created or removed there.
+bool isReserved(const std::string& id);
+
 // A layer's directory, whether it exists or not.
 struct layerDirectory {
   std::string path;

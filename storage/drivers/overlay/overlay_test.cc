@@ -12,6 +12,7 @@
 #include "storage/archive/tree_testing.h"
 #include "storage/chunked/format/format.h"
 #include "storage/drivers/driver_testing.h"
+#include "storage/drivers/quota/quota.h"
 #include "storage/fsverity/fsverity.h"
 #include "storage/isolation_testing.h"
 #include "storage/mount/mount.h"
@@ -282,6 +283,19 @@ TEST(Overlay, ReadOnlyLayersGoToTheImageStore) {
   EXPECT_EQ(disk.Run("cd images/overlay; ls; readlink l/*"), "a\nl\nstaging\n../a/diff\n");
 }
 
+TEST(Overlay, ItsOwnDirectoriesAreNoLayers) {
+  ISOLATE(Isolation::kRoot);
+  const Disk disk;
+  const auto driver = disk.Open("s");
+  MakeLayer(*driver, "a", "", {{"f"}});
+  disk.Run("mkdir s/overlay/staging");
+  for (const char* id : {"l", "staging"}) {
+    EXPECT_FALSE(driver->Create(id, "", {})) << id;
+    EXPECT_OK(driver->Remove(id));
+  }
+  EXPECT_EQ(disk.Run("cd s/overlay; ls; readlink l/*"), "a\nl\nstaging\n../a/diff\n");
+}
+
 // Project IDs and their inheritance are the real file system's; the limits are only noted.
 TEST(Overlay, WritableLayersGetProjectsOfTheirOwn) {
   ISOLATE(Isolation::kRoot);
@@ -311,6 +325,9 @@ TEST(Overlay, WritableLayersGetProjectsOfTheirOwn) {
   EXPECT_EQ(kernel.quotas[first].d_blk_hardlimit, 2048u);
   EXPECT_EQ(kernel.quotas[first + 1].d_blk_hardlimit, 4u);
   EXPECT_EQ(kernel.quotas[first + 1].d_ino_hardlimit, 50u);
+  const auto control = Must(quota::NewControl(disk.Path("fs/s/overlay")));
+  EXPECT_EQ(Must(control->GetQuota(disk.Path("fs/s/overlay/b"))),
+            (quota::Quota{.Size = 1 << 20, .Inodes = 50}));
 
   const DriverWithDifferOutput staged = Must(stage(*driver, disk, "touch f"));
   EXPECT_EQ(dynamic_cast<DriverWithDiffer&>(*driver)
@@ -319,6 +336,12 @@ TEST(Overlay, WritableLayersGetProjectsOfTheirOwn) {
                 .Errno(),
             EXDEV);
   EXPECT_EQ(disk.In(*driver, "b", "ls d"), "new\n");
+
+  // Another process has its own count.
+  ASSERT_OK(disk.Open("fs/s")->CreateReadWrite("others", "a", {}));
+  ASSERT_OK(driver->CreateReadWrite("own", "a", {}));
+  EXPECT_EQ(project("own"), project("others") + 1);
+  for (const char* id : {"own", "others"}) ASSERT_OK(driver->Remove(id));
 
   // After a restart, the ID of a removed layer is given again; its limits are not.
   ASSERT_OK(driver->Remove("c"));

@@ -71,7 +71,7 @@ fs_disk_quota recordOf(uint32_t id, const Quota& quota) {
 
 Control::Control(std::string base, uint32_t next_project_id)
     : basePath_(std::move(base)),
-      backingFsBlockDev_(path::Join(basePath_, "backingFsBlockDev")),
+      backingFsBlockDev_(path::Join(basePath_, kDeviceName)),
       nextProjectID_(next_project_id) {}
 
 Result<std::unique_ptr<Control>> NewControl(const std::string& base) {
@@ -119,6 +119,7 @@ Status Control::SetQuota(const std::string& path, const Quota& quota) {
 Result<uint32_t> Control::projectFor(const std::string& path) {
   const std::lock_guard lock(mutex_);
   if (const auto known = quotas_.find(path); known != quotas_.end()) return known->second;
+  TRY(findNextProjectID());  // other processes have given some too
   // After a restart the ID may be that of a removed directory, whose limits the kernel still has.
   fs_disk_quota unlimited = recordOf(nextProjectID_, {});
   unlimited.d_fieldmask = kBlockLimits | kInodeLimits;

@@ -16,6 +16,9 @@ struct fs_disk_quota;
 
 namespace storage::drivers::quota {
 
+// The device node in the base, by which the kernel is told the file system.
+inline constexpr char kDeviceName[] = "backingFsBlockDev";
+
 // Zero sets no limit, and leaves one that the directory has.
 struct Quota {
   uint64_t Size = 0;  // bytes, rounded down to blocks of 512
@@ -46,13 +49,13 @@ class Control {
   Result<fs_disk_quota> fsDiskQuotaFromPath(const std::string& path);
 
   const std::string basePath_;
-  const std::string backingFsBlockDev_;  // by which the kernel is told the file system
-  std::mutex mutex_;                     // guards the rest
+  const std::string backingFsBlockDev_;
+  std::mutex mutex_;  // guards the rest
   uint32_t nextProjectID_;
   std::map<std::string, uint32_t> quotas_;
 };
 
-// Fails where the file system has no project quotas. Leaves the device node "backingFsBlockDev" in `base`.
+// Fails where the file system has no project quotas. Leaves the device node in `base`.
 Result<std::unique_ptr<Control>> NewControl(const std::string& base);
 
 }  // namespace storage::drivers::quota

@@ -201,6 +201,9 @@ class ZfsDriver : public NaiveDiffDriver {
   }
 
   ::Status cloneFilesystem(const std::string& id, const std::string& parent) {
+    // "clone -p" would take what an interrupted attempt has left for the new layer.
+    const ::Status stale = Zfs({"destroy", "-R", dataset(id)});
+    if (!stale && !FailedWith(stale.error(), "dataset does not exist")) return stale;
     const std::string snapshot = fmt::format("{}@{}", dataset(parent), Time::Now().Nanoseconds());
     TRY(Zfs({"snapshot", snapshot}));
     const ::Status cloned = cloneSnapshot(snapshot, dataset(id));

@@ -50,6 +50,7 @@ TEST(Zfs, CreatesMountsAndRemoves) {
 
   // Over what an interrupted attempt has left.
   MakeLayer(*driver, "base", "", {{"left over"}});
+  MakeLayer(*driver, "child", "", {{"left over"}});
   const idtools::IDMapList map = {{0, 5000, 10}};
   Must(driver->Create("base", "", {.IDMappings = idtools::IDMappings(map, map)}));
   Must(driver->Create("child", "base", {.StorageOpt = {{"Size", "20M"}}}));
