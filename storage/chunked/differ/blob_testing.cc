@@ -115,8 +115,9 @@ TestBlob Forged(const std::string& archive, const std::function<void(Entries&)>&
   TestBlob blob;
   StringWriter out;
   out.text = honest.bytes.substr(0, manifest.offset - 8);  // without the header of the TOC's frame
-  EXPECT_TRUE(
-      format::WriteZstdChunkedManifest(out, blob.annotations, std::ssize(out.text), tar_split, entries, 1));
+  format::TocWriter toc(1);
+  for (const format::FileMetadata& entry : entries) EXPECT_TRUE(toc.Add(entry));
+  EXPECT_TRUE(format::WriteZstdChunkedManifest(out, blob.annotations, std::ssize(out.text), tar_split, toc));
   blob.bytes = std::move(out.text);
   return blob;
 }
