@@ -380,6 +380,7 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
       {layer({{"d/f", "x"}, {"d", "y"}}), "file exists"},
       {layer({{"f", "x"}, {".wh.f"}}), "file exists"},
       {layer({{"f", "x"}, {"f/.wh."}}), "invalid whiteout"},
+      {layer({{".wh.f", "x"}}), "has content"},
       {layer({{"h => f"}, {"f", "x"}}), "does not follow its target"},
       {layer({{"l -> /tmp"}, {"l/outside", "x"}}), "no such file or directory"},
   };
