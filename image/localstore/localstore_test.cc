@@ -10,6 +10,8 @@
 #include <thread>
 
 #include "base/codec.h"
+#include "base/limits.h"
+#include "base/tar.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
@@ -326,6 +328,22 @@ TEST_F(LocalStore, AHostileImageChangesNothingForItsVictim) {
     EXPECT_THAT(image.Names, ElementsAre("docker.io/library/victim:latest"));
     EXPECT_TRUE(store.Export(image.TopLayer) == b && store.Export(hex(a)) == a);
   }
+}
+
+// The records of the layers list them, and every command reads those.
+TEST_F(LocalStore, BoundsTheOwnersInAllLayersOfAnImage) {
+  StringWriter archive;
+  tar::ArchiveWriter members(archive);
+  for (int64_t id = 0; id < limits::kLayerOwners; ++id) {  // under names that are not unpacked
+    const std::string name = fmt::format(".wh..wh.aufs/{}/", id);
+    ASSERT_TRUE(members.WriteHeader({.Typeflag = tar::kDirectory, .Name = name, .Uid = id, .Gid = id}));
+  }
+  ASSERT_TRUE(members.Close());
+  const std::string& layer = archive.text;
+  EXPECT_TRUE(pull("two", MakeImage(manifest::kOciManifestType, {layer, layer})));
+  const Status three = pull("three", MakeImage(manifest::kOciManifestType, {layer, layer, layer}));
+  ASSERT_FALSE(three);
+  EXPECT_THAT(three.error().Message(), HasSubstr("more than 262144 users and groups"));
 }
 
 TEST_F(LocalStore, ADictatedIDNeverReplacesAnotherImage) {
