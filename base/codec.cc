@@ -719,7 +719,9 @@ Status ZstdWriter::Close() {
 }
 
 int64_t ZstdWriter::FrameOffset(size_t number) const {
-  return number == 0 ? 0 : impl_->pieces.FrameEnds().at(number - 1);
+  const std::vector<int64_t>& ends = impl_->pieces.FrameEnds();
+  if (number == 0) return 0;
+  return number <= ends.size() ? ends[number - 1] : -1;
 }
 
 int64_t ZstdWriter::Written() const { return impl_->pieces.Written(); }

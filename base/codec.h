@@ -66,10 +66,10 @@ class ZstdWriter : public Writer {
   Status Close() override;
 
   // Ends the present frame, if anything was written to it; what follows begins a new one. Frames are
-  // compressed while the caller goes on, so where one begins is known only at the end: until then it has a
+  // compressed while the caller goes on, so where one begins is known only later: until then it has a
   // number. Returns the number of the frame that begins here.
   Result<size_t> EndFrame();
-  // After Close: where the frame of this number begins in the output, or where the last one ends.
+  // Where the frame of this number begins in the output, or where the last one ends; -1 until that is known.
   int64_t FrameOffset(size_t number) const;
   int64_t Written() const;  // after Close: the size of the output
 

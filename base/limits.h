@@ -67,12 +67,20 @@ inline constexpr uint64_t kXzMemory = 256 << 20;
 // A record file of the local store, or an item of big data that is read whole: 10,000 layers take 5 MiB.
 inline constexpr int64_t kStoreFile = 256 << 20;
 // The table of contents of a chunked layer, compressed or not, and its compressed tar-split: a layer of
-// 50,000 members has 17 MB of text. Beyond these three limits a layer is pulled whole.
+// 50,000 members has 17 MB of text. Beyond this limit and the next four a layer is pulled whole.
 inline constexpr int64_t kToc = 50 << 20;
-// Its entries: three bytes of text can make a record of 400.
+// What the layers of an image keep of these tables together until it is committed: those of 600,000 members.
+inline constexpr int64_t kTocs = 256 << 20;
+// Their entries and attributes, again of all layers: three bytes of text can make a record of 400.
 inline constexpr int64_t kTocEntries = 1'000'000;
+// The text of an entry: a tar extension in base64, and room to spare.
+inline constexpr int64_t kTocEntryText = 2 * kTarExtension;
 // The plain tar-split, about 1 KiB a member. It only passes by, so this bounds the time.
 inline constexpr int64_t kPlainTarSplit = 1 << 30;
+// The distinct users of a layer, and likewise its groups, which its record lists for good; and those of all
+// layers of an image together. Real layers have a few dozen.
+inline constexpr int64_t kLayerOwners = 65'536;
+inline constexpr int64_t kImageOwners = 4 * kLayerOwners;
 // The bytes of the tags in a layer's lookup file, and the words of its filter: fixed by the format.
 inline constexpr uint64_t kLookupTable = 100'000'000;
 

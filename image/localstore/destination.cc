@@ -176,8 +176,8 @@ Result<UploadedBlob> storageImageDestination::PutBlobPartial(const Context& ctx,
     return storage::ErrOperationNotSupported;
   }
   zstdFetcher fetcher(accessor, info);
-  const auto differ = TRY(
-      storage::chunked::differ::GetDiffer(ctx, store(), info.Digest, info.Size, info.Annotations, fetcher));
+  const auto differ = TRY(storage::chunked::differ::GetDiffer(ctx, store(), info.Digest, info.Size,
+                                                              info.Annotations, fetcher, tables_));
   auto output = TRY(store().ApplyDiffWithDiffer("", {}, *differ));
   if (const Status recorded = recordPartialPut(info, options, output); !recorded) {
     std::ignore = store().CleanupStagedLayer(output);

@@ -13,6 +13,7 @@
 #include "base/file.h"
 #include "image/localstore/reference.h"
 #include "image/manifest/manifest.h"
+#include "storage/chunked/toc/toc.h"
 
 namespace localstore {
 
@@ -105,6 +106,7 @@ class storageImageDestination : public ImageDestination {
   const std::shared_ptr<const storageReference> reference_;
   TemporaryDirectory directory_;
   std::atomic<int32_t> next_temp_file_id_ = 0;
+  storage::chunked::toc::Allowance tables_;  // of the partial pulls
 
   // Put after the last blob, by one thread.
   std::string manifest_;
@@ -115,6 +117,7 @@ class storageImageDestination : public ImageDestination {
 
   // Of the one task that commits layers.
   std::map<int, std::string> index_to_storage_id_;
+  Budget owners_{limits::kImageOwners, "users and groups in the layers of an image"};
   std::optional<std::vector<digest::Digest>> untrusted_diff_id_values_;
 
   // For all below, until the manifest is put. The search for reuse waits for the store while it holds it:

@@ -94,7 +94,9 @@ Result<bool> storageImageDestination::commitLayer(const Context& ctx, int index,
   if (identity.ByTOC() || !parent.empty()) id = digest::FromBytes(parent + "+" + id).Encoded();
 
   if (!store().Layer(id) && !TRY(createNewLayer(ctx, {index, id, parent, identity}))) return false;
-  index_to_storage_id_[index] = TRY(store().Layer(id), "reading layer {}", Quote(id)).ID;
+  const storage::Layer made = TRY(store().Layer(id), "reading layer {}", Quote(id));
+  TRY(owners_.Take(std::ssize(made.UIDs) + std::ssize(made.GIDs)));
+  index_to_storage_id_[index] = made.ID;
   return true;
 }
 

@@ -10,6 +10,8 @@
 #include <thread>
 
 #include "base/codec.h"
+#include "base/limits.h"
+#include "base/tar.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
@@ -353,6 +355,22 @@ TEST_F(LocalStore, ALayerIsCopiedOnlyAsItWas) {
   const Status copied = pull("other", MakeImage(type, {layer("b"), a}));
   ASSERT_FALSE(copied);
   EXPECT_THAT(copied.error().Message(), HasSubstr("Digest did not match"));
+}
+
+// The records of the layers list them, and every command reads those.
+TEST_F(LocalStore, BoundsTheOwnersInAllLayersOfAnImage) {
+  StringWriter archive;
+  tar::ArchiveWriter members(archive);
+  for (int64_t id = 0; id < limits::kLayerOwners; ++id) {  // under names that are not unpacked
+    const std::string name = fmt::format(".wh..wh.aufs/{}/", id);
+    ASSERT_TRUE(members.WriteHeader({.Typeflag = tar::kDirectory, .Name = name, .Uid = id, .Gid = id}));
+  }
+  ASSERT_TRUE(members.Close());
+  const std::string& layer = archive.text;
+  EXPECT_TRUE(pull("two", MakeImage(manifest::kOciManifestType, {layer, layer})));
+  const Status three = pull("three", MakeImage(manifest::kOciManifestType, {layer, layer, layer}));
+  ASSERT_FALSE(three);
+  EXPECT_THAT(three.error().Message(), HasSubstr("more than 262144 users and groups"));
 }
 
 TEST_F(LocalStore, ADictatedIDNeverReplacesAnotherImage) {

@@ -6,7 +6,6 @@
 //
 // The stages run beside each other, so that the driver sets the pace.
 #include <algorithm>
-#include <set>
 
 #include "base/path.h"
 #include "storage/archive/compression.h"
@@ -14,6 +13,7 @@
 #include "storage/drivers/naive.h"
 #include "storage/layers/layers.h"
 #include "storage/tarsplit/tarsplit.h"
+#include "storage/types/owners.h"
 
 namespace storage::layers {
 
@@ -40,17 +40,6 @@ class Meter {
  private:
   std::optional<digest::Hasher> hasher_;
   int64_t size_ = 0;
-};
-
-// Of the members that become files.
-struct OwnerSets {
-  std::set<uint32_t> uids, gids;
-
-  void See(const tar::Header& member) {
-    if (path::Base(member.Name).starts_with(".wh.")) return;
-    uids.insert(static_cast<uint32_t>(member.Uid));
-    gids.insert(static_cast<uint32_t>(member.Gid));
-  }
 };
 
 // A whiteout may have content too, and aufs has left files in directories that are named like one. They are
@@ -112,7 +101,7 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   OwnerSets owners;
   archive::Overlaps overlaps;
   const auto see = [&](const tar::Header& member) {
-    owners.See(member);
+    if (!path::Base(member.Name).starts_with(".wh.")) owners.See(member.Uid, member.Gid);
     overlaps.See(member.Name, member.Typeflag == tar::kDirectory);
     return whereContentStays(member);
   };
@@ -128,6 +117,7 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   // The driver may stop at the archive's end; digests, sizes and tar-split cover what follows it.
   TRY(Drain(*recorded));
   TRY(Drain(*arriving));
+  TRY(owners.List(layer.UIDs, layer.GIDs));
   TRY(tar_split_gzip->Close());
   TRY(tar_split->Commit());
 
@@ -140,8 +130,6 @@ Result<int64_t> LayerStore::applyDiffWithOptions(Layer& layer, const LayerOption
   layer.CompressedSize = original_known ? options.OriginalSize.value_or(original.Size()) : original.Size();
   layer.UncompressedSize = plain.Size();
   layer.CompressionType = compression;
-  layer.UIDs.assign(owners.uids.begin(), owners.uids.end());
-  layer.GIDs.assign(owners.gids.begin(), owners.gids.end());
   TRY(saveIfComplete(layer));
   return size;
 }

@@ -98,11 +98,14 @@ TEST_F(LayerStoreTest, ABadStreamLeavesNoLayer) {
   const std::string gzip = scratch.Run("gzip", Tar() + std::string(4 << 20, '\0'));
   std::string bad_checksum = gzip;
   bad_checksum[gzip.size() - 6] ^= 1;
+  std::vector<archive::Member> owned;  // by an owner each; such names are not unpacked
+  for (int id = 0; id <= 65'536; ++id) owned.push_back({fmt::format(".wh..wh.aufs/{}/", id), "", 0755, id});
   const std::pair<std::string, std::string> cases[] = {
       {bad_checksum, ""},  // found only far behind the archive's end
       {gzip.substr(0, gzip.size() - 4), ""},
       {Tar().substr(0, 1027), ""},
       {Archive({{"a", "1"}, {"./a", "2"}}), "duplicates of file paths not supported: \"./a\""},
+      {Archive(owned), "more than 65536 users or groups"},
       {scratch.Run("truncate -s 1M holes; tar -cS holes"), "sparse tar members are not supported: \"holes\""},
       {scratch.Run("tar -cS --format=pax holes"), "sparse tar members are not supported: \"holes\""},
   };

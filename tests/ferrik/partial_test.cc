@@ -63,17 +63,18 @@ class PartialPull : public testing::Test {
     StringWriter blob;
     codec::ZstdWriter zstd(blob);
     ASSERT_TRUE(zstd.Write(payload) && zstd.Close());
-    const std::vector<format::FileMetadata> entries = {{.Type = "reg",
-                                                        .Name = "payload",
-                                                        .Size = std::ssize(payload),
-                                                        .Digest = digest::FromBytes(payload).String(),
-                                                        .EndOffset = std::ssize(blob.text)},
-                                                       {.Type = "hardlink",
-                                                        .Name = "link",
-                                                        .Linkname = "payload",
-                                                        .Digest = digest::FromBytes(victim).String()}};
+    format::TocWriter toc(1);
+    ASSERT_TRUE(toc.Add({.Type = "reg",
+                         .Name = "payload",
+                         .Size = std::ssize(payload),
+                         .Digest = digest::FromBytes(payload).String(),
+                         .EndOffset = std::ssize(blob.text)}));
+    ASSERT_TRUE(toc.Add({.Type = "hardlink",
+                         .Name = "link",
+                         .Linkname = "payload",
+                         .Digest = digest::FromBytes(victim).String()}));
     std::map<std::string, std::string> annotations;
-    ASSERT_TRUE(format::WriteZstdChunkedManifest(blob, annotations, std::ssize(blob.text), {}, entries, 1));
+    ASSERT_TRUE(format::WriteZstdChunkedManifest(blob, annotations, std::ssize(blob.text), {}, toc));
     annotations.erase(std::string(format::kTarSplitPositionKey));
 
     ferrik.home.Run("mkdir hostile; printf 'Directory Transport Version: 1.1\\n' > hostile/version");

@@ -2,6 +2,8 @@
 
 #include <sys/mman.h>
 
+#include <mutex>
+
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/log.h"
@@ -56,6 +58,10 @@ class layersCache::layer {
     const int64_t output_format = TRY(readOutputFormat(store, id));
     const auto stream = TRY(openBigData(store, id, toc::kManifestKey));
     if (!stream) return nullptr;
+    // The differs of an image all begin here: one of them does the work, and only its table is in memory.
+    static std::mutex building;
+    const std::lock_guard lock(building);
+    if (auto stored = Stored(store, id); stored && *stored) return stored;
     const std::string text = TRY(ReadAtMost(*stream, limits::kStoreFile), "read manifest file");
     auto result = std::make_unique<layer>(id);
     result->memory_ = TRY(buildCacheFile(text, output_format));

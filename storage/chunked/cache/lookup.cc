@@ -238,7 +238,8 @@ Result<std::string> buildCacheFile(std::string_view text, int64_t output_format)
   }
   Builder builder(flat);
   Status added;
-  const Result<format::TOC> parsed = toc::unmarshalToc(text, [&](format::FileMetadata&& entry) {
+  Budget entries(limits::kTocEntries, "entries");
+  const Result<format::TOC> parsed = toc::unmarshalToc(text, entries, [&](format::FileMetadata&& entry) {
     if (added) added = builder.Add(entry);
   });
   if (!parsed) {

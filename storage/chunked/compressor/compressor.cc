@@ -2,16 +2,17 @@
 // rolling checksum says so, and around every run of at least 1024 zero bytes, which readers can make without
 // fetching it. All that lies between two contents (padding and headers) is one frame, too.
 //
-// The caller's thread scans the archive, cuts and digests it; the frames are compressed on the pool. Where
-// they end up in the blob is known only when all are written: until then, entries of the table hold the
-// numbers of frames in place of offsets.
+// The caller's thread scans the archive, cuts and digests it; the frames are compressed on the pool. A member
+// goes into the table of contents when its frames are written, since only then their offsets are known.
 #include "storage/chunked/compressor/compressor.h"
 
 #include <algorithm>
+#include <deque>
 #include <vector>
 
 #include "base/codec.h"
 #include "base/digest.h"
+#include "base/limits.h"
 #include "base/tar.h"
 #include "storage/chunked/compressor/rollsum.h"
 #include "storage/chunked/format/format.h"
@@ -25,6 +26,7 @@ constexpr int kDefaultLevel = 10;
 constexpr int kSplitBits = 16;  // chunks of 64 KiB on average
 constexpr size_t kHole = 1024;
 constexpr std::array<char, 64 << 10> kZeros{};
+constexpr int64_t kChunkText = 150;  // of a further chunk's entry, at least and without the name
 
 // The record of the tar stream, compressed in memory.
 class TarSplitWriter {
@@ -63,14 +65,29 @@ std::pair<size_t, size_t> findHole(std::string_view data) {
   return {data.size(), data.size()};
 }
 
+// A run of a file's content.
+struct Chunk {
+  int64_t offset, size;
+  size_t frame;  // its number
+  digest::Digest digest;
+  bool hole;
+};
+
+// A member that the table lacks.
+struct Unlisted {
+  format::FileMetadata entry;  // without offsets and chunks
+  std::vector<Chunk> chunks;   // all of the content
+  size_t end_frame = 0;        // the one behind them
+};
+
 class zstdChunkedWriter : public Writer, private tar::Events {
  public:
   zstdChunkedWriter(Writer& to, std::map<std::string, std::string>& annotations, int level)
       : to_(to),
         annotations_(annotations),
-        level_(level),
         frames_(to, codec::ZstdPresetOf(level), codec::ZstdWriter::Frames::kManual),
         tar_split_(codec::ZstdPresetOf(level)),
+        toc_(level),
         scanner_(*this) {}
 
   Status Write(std::string_view data) override {
@@ -95,13 +112,36 @@ class zstdChunkedWriter : public Writer, private tar::Events {
     TRY(scanner_.Close());
     const format::TarSplitData tar_split = TRY(tar_split_.Finish());
     TRY(frames_.Close());
-    for (format::FileMetadata& entry : entries_) {
-      // Frame 0 gives the offset 0, which is that of an entry without content.
-      entry.Offset = frames_.FrameOffset(static_cast<size_t>(entry.Offset));
-      entry.EndOffset = frames_.FrameOffset(static_cast<size_t>(entry.EndOffset));
+    TRY(listMembers());
+    return format::WriteZstdChunkedManifest(to_, annotations_, frames_.Written(), tar_split, toc_);
+  }
+
+  // ---- The table of contents ----
+
+  Status listMembers() {
+    while (!members_.empty() && frames_.FrameOffset(members_.front().end_frame) >= 0) {
+      TRY(list(members_.front()));
+      members_.pop_front();
     }
-    return format::WriteZstdChunkedManifest(to_, annotations_, frames_.Written(), tar_split,
-                                            std::move(entries_), level_);
+    return {};
+  }
+
+  Status list(Unlisted& member) {
+    format::FileMetadata& entry = member.entry;
+    if (member.chunks.empty()) return toc_.Add(entry);
+    entry.EndOffset = frames_.FrameOffset(member.end_frame);
+    for (const Chunk& chunk : member.chunks) {
+      entry.Offset = frames_.FrameOffset(chunk.frame);
+      if (member.chunks.size() > 1) {  // a single one needs no description
+        entry.ChunkSize = chunk.size;
+        entry.ChunkOffset = chunk.offset;
+        entry.ChunkDigest = chunk.digest.String();
+        entry.ChunkType = chunk.hole ? format::kChunkZeros : "";
+      }
+      TRY(toc_.Add(entry));
+      entry = {.Type = std::string(format::kTypeChunk), .Name = std::move(entry.Name)};
+    }
+    return {};
   }
 
   // ---- Events of the archive ----
@@ -113,8 +153,7 @@ class zstdChunkedWriter : public Writer, private tar::Events {
 
   Status Member(const tar::Header& header) override {
     TRY(tar_split_.Recorder().Member(header));
-    entries_.push_back(TRY(format::NewFileMetadata(header)));
-    main_ = entries_.size() - 1;
+    members_.push_back({.entry = TRY(format::NewFileMetadata(header))});
     return {};
   }
 
@@ -125,7 +164,7 @@ class zstdChunkedWriter : public Writer, private tar::Events {
       content_ = digest::Hasher();
       position_ = chunk_position_ = 0;
       sum_ = RollSum();
-      main().Offset = chunk_frame_ = static_cast<int64_t>(TRY(frames_.EndFrame()));
+      chunk_frame_ = TRY(frames_.EndFrame());
     }
     // A run of zeros that began in an earlier piece goes on here, or ends.
     if (in_hole_ || zeros_ > 0) {
@@ -159,12 +198,11 @@ class zstdChunkedWriter : public Writer, private tar::Events {
     if (in_content_) {
       TRY(ordinary({kZeros.data(), std::exchange(zeros_, 0)}));
       TRY(endChunk());
-      main().Digest = content_.Sum().String();
-      main().EndOffset = chunk_frame_;
-      // A content of a single chunk needs no description of it.
-      if (entries_.size() == main_ + 1) main().ChunkSize = 0, main().ChunkDigest = main().ChunkType = "";
+      members_.back().entry.Digest = content_.Sum().String();
+      members_.back().end_frame = chunk_frame_;
       in_content_ = false;
     }
+    TRY(listMembers());
     return tar_split_.Recorder().MemberEnd();
   }
 
@@ -172,14 +210,15 @@ class zstdChunkedWriter : public Writer, private tar::Events {
 
   // ---- Chunks ----
 
-  format::FileMetadata& main() { return entries_[main_]; }
+  // False once the further chunks alone make a table that nobody reads: a hole in each KiB is easily had.
+  bool mayCut() const { return chunk_text_ <= limits::kToc; }
 
   // Data, cut where the rolling checksum says so.
   Status ordinary(std::string_view data) {
     while (!data.empty()) {
       const auto [size, split] = sum_.RollToSplit(data, kSplitBits);
       TRY(write(data.substr(0, size)));
-      if (split) TRY(endChunk());
+      if (split && mayCut()) TRY(endChunk());
       data.remove_prefix(size);
     }
     return {};
@@ -187,7 +226,7 @@ class zstdChunkedWriter : public Writer, private tar::Events {
 
   // Zeros of a hole, which begins here if none is open; `ends`: and these are its last.
   Status hole(size_t size, bool ends) {
-    if (!in_hole_) {
+    if (!in_hole_ && mayCut()) {
       TRY(endChunk());
       in_hole_ = true;
       sum_ = RollSum();  // what it is after 64 zeros
@@ -197,7 +236,7 @@ class zstdChunkedWriter : public Writer, private tar::Events {
       TRY(write({kZeros.data(), part}));
       size -= part;
     }
-    return ends ? endChunk() : Status();
+    return ends && in_hole_ ? endChunk() : Status();
   }
 
   Status write(std::string_view data) {
@@ -212,16 +251,15 @@ class zstdChunkedWriter : public Writer, private tar::Events {
   Status endChunk() {
     const int64_t size = position_ - chunk_position_;
     if (size == 0) return {};
-    const int64_t next_frame = static_cast<int64_t>(TRY(frames_.EndFrame()));
-    if (chunk_position_ > 0) {
-      entries_.push_back({.Type = std::string(format::kTypeChunk), .Name = main().Name});
-    }
-    format::FileMetadata& entry = entries_.back();
-    entry.Offset = chunk_frame_;
-    entry.ChunkSize = size;
-    entry.ChunkOffset = chunk_position_;
-    entry.ChunkDigest = (chunk_position_ > 0 ? chunk_ : content_).Sum().String();
-    if (std::exchange(in_hole_, false)) entry.ChunkType = format::kChunkZeros;
+    const size_t next_frame = TRY(frames_.EndFrame());
+    Unlisted& member = members_.back();
+    const bool further = chunk_position_ > 0;
+    if (further) chunk_text_ += kChunkText + std::ssize(json::Encode(member.entry.Name));
+    member.chunks.push_back({.offset = chunk_position_,
+                             .size = size,
+                             .frame = chunk_frame_,
+                             .digest = (further ? chunk_ : content_).Sum(),
+                             .hole = std::exchange(in_hole_, false)});
     chunk_ = digest::Hasher();
     chunk_position_ = position_;
     chunk_frame_ = next_frame;
@@ -230,15 +268,15 @@ class zstdChunkedWriter : public Writer, private tar::Events {
 
   Writer& to_;
   std::map<std::string, std::string>& annotations_;
-  const int level_;
   codec::ZstdWriter frames_;
   TarSplitWriter tar_split_;
+  format::TocWriter toc_;
   tar::Scanner scanner_;
-  std::vector<format::FileMetadata> entries_;
+  std::deque<Unlisted> members_;  // the last is the present one
+  int64_t chunk_text_ = 0;        // of all further chunks
   std::optional<Error> failed_;
 
   // Of the present member.
-  size_t main_ = 0;  // its entry
   bool in_content_ = false;
   digest::Hasher content_;
   int64_t position_ = 0;  // in the content
@@ -247,7 +285,7 @@ class zstdChunkedWriter : public Writer, private tar::Events {
   bool in_hole_ = false;
   // Of its present chunk.
   int64_t chunk_position_ = 0;
-  int64_t chunk_frame_ = 0;
+  size_t chunk_frame_ = 0;
   digest::Hasher chunk_;
 };
 

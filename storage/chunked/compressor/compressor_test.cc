@@ -178,6 +178,30 @@ TEST(ZstdChunked, EveryChunkIsAFrameOfItsOwn) {
   EXPECT_TRUE(*ReadAtMost(*assembled, 1 << 30) == archive);
 }
 
+// Whoever has a hole in each KiB of a file, or a name of a megabyte, would else get a table without end.
+TEST(ZstdChunked, StopsCuttingWhereTheTableIsTooLargeToBeRead) {
+  std::string content;
+  for (int i = 0; i < 40; ++i) content += "x" + std::string(1024, '\0');
+  const std::vector<std::pair<tar::Header, std::string>> members = {
+      {{.Name = std::string(1'000'000, 'n'), .Format = tar::Format::kPax}, content},
+      {{.Name = "f"}, content}};
+  const std::string archive = Archive(members);
+  const Blob blob = *Compress(archive, 1);
+  EXPECT_TRUE(Compress(archive, 1, 977)->bytes == blob.bytes);
+  EXPECT_TRUE(Unzstd(blob.bytes) == archive);
+
+  const TOC toc = TocOf(blob);
+  // The name in the first and 53 further entries has more than 50 MiB.
+  ASSERT_EQ(toc.Entries->size(), 56u);
+  for (size_t i = 0; i < 54; ++i) EXPECT_EQ(toc.Entries->at(i).ChunkType, i % 2 == 0 ? "" : "zeros");
+  const FileMetadata &rest = toc.Entries->at(54), &whole = toc.Entries->at(55);
+  EXPECT_EQ(rest.ChunkOffset + rest.ChunkSize, std::ssize(content));
+  EXPECT_EQ(rest.ChunkType, "");
+  EXPECT_EQ(whole.Name + std::to_string(whole.ChunkSize), "f0");
+  EXPECT_TRUE(Unzstd(std::string_view(blob.bytes).substr(whole.Offset, whole.EndOffset - whole.Offset)) ==
+              content);
+}
+
 // The table's text is what its digest is taken over.
 TEST(ZstdChunked, TableOfContents) {
   tar::Header link{.Typeflag = tar::kSymlink, .Name = "l", .Linkname = "<d>", .Mode = 0777, .Uid = 7};

@@ -97,8 +97,9 @@ TestBlob Forged(const std::string& archive, const std::function<void(Entries&)>&
                 const std::function<void(std::string&)>& forge_tar_split) {
   TestBlob honest = ZstdChunked(archive);
   const digest::Digest toc_digest = **format::GetTOCDigest(honest.annotations);
+  toc::Allowance allowance;
   const toc::Manifest manifest =
-      toc::readZstdChunkedManifest({}, honest, toc_digest, honest.annotations).value();
+      toc::readZstdChunkedManifest({}, honest, toc_digest, honest.annotations, allowance).value();
   Entries entries = *manifest.toc->Entries;
   if (forge_toc) forge_toc(entries);
 
@@ -115,8 +116,9 @@ TestBlob Forged(const std::string& archive, const std::function<void(Entries&)>&
   TestBlob blob;
   StringWriter out;
   out.text = honest.bytes.substr(0, manifest.offset - 8);  // without the header of the TOC's frame
-  EXPECT_TRUE(
-      format::WriteZstdChunkedManifest(out, blob.annotations, std::ssize(out.text), tar_split, entries, 1));
+  format::TocWriter toc(1);
+  for (const format::FileMetadata& entry : entries) EXPECT_TRUE(toc.Add(entry));
+  EXPECT_TRUE(format::WriteZstdChunkedManifest(out, blob.annotations, std::ssize(out.text), tar_split, toc));
   blob.bytes = std::move(out.text);
   return blob;
 }
@@ -133,7 +135,7 @@ Status TestStore::SetLayerBigData(const std::string& id, const std::string& key,
 Result<drivers::DriverWithDifferOutput> TestStore::Pull(const std::string& id, TestBlob& blob,
                                                         const Context& ctx) {
   const auto differ = TRY(differ::NewDiffer(ctx, *this, pull_options, digest::FromBytes(blob.bytes),
-                                            std::ssize(blob.bytes), blob.annotations, blob));
+                                            std::ssize(blob.bytes), blob.annotations, blob, allowance));
   blob.requests.clear();
   blob.fetched = 0;
   TRY(MkdirAll(scratch.Path(id), 0755));

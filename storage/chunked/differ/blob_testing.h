@@ -8,6 +8,7 @@
 
 #include "base/ranges.h"
 #include "storage/chunked/cache/cache.h"
+#include "storage/chunked/toc/toc.h"
 #include "storage/drivers/driver.h"
 #include "tests/support/noise.h"
 #include "tests/support/scratch.h"
@@ -51,6 +52,7 @@ class TestStore : public cache::LayerStore {
 
   Scratch scratch;
   std::vector<Layer> layers;
+  toc::Allowance allowance;  // of all pulls, as if they were one image
   std::map<std::string, std::string> pull_options = {{"convert_images", "TRUE"}};
   archive::TarOptions tar_options = {.WhiteoutFormat = archive::WhiteoutFormat::kOverlay};
   drivers::DifferOptions differ_options;

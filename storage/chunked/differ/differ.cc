@@ -3,14 +3,13 @@
 // fetched (missing.h). A layer without a TOC gets one first (convert.h).
 #include "storage/chunked/differ/differ.h"
 
-#include <set>
-
 #include "base/log.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "storage/chunked/differ/convert.h"
 #include "storage/chunked/differ/local.h"
 #include "storage/chunked/differ/missing.h"
+#include "storage/types/owners.h"
 
 namespace storage::chunked::differ {
 
@@ -39,17 +38,15 @@ findAndCopyFileOptions searchOptions(const Texts& pull_options) {
 }
 
 // What the layer's record will hold. Owners are those of the TOC, before any mapping.
-Output describe(toc::Manifest manifest, const std::vector<fileMetadata>& entries,
-                drivers::DifferOutputFormat output_format) {
+Result<Output> describe(toc::Manifest manifest, const std::vector<fileMetadata>& entries,
+                        drivers::DifferOutputFormat output_format) {
   Output output;
-  std::set<uint32_t> uids, gids;
+  OwnerSets owners;
   for (const fileMetadata& file : entries) {
-    uids.insert(static_cast<uint32_t>(file.entry->UID));
-    gids.insert(static_cast<uint32_t>(file.entry->GID));
+    owners.See(file.entry->UID, file.entry->GID);
     output.Size += file.entry->Size;  // the best guess without a tar-split
   }
-  output.UIDs.assign(uids.begin(), uids.end());
-  output.GIDs.assign(gids.begin(), gids.end());
+  TRY(owners.List(output.UIDs, output.GIDs));
   if (manifest.tar_split) {
     output.Size = manifest.tar_split->stream_size;
     output.TarSplit = std::move(manifest.tar_split->gzip);
@@ -57,7 +54,7 @@ Output describe(toc::Manifest manifest, const std::vector<fileMetadata>& entries
   output.BigData[toc::kManifestKey] = std::move(manifest.text);
   output.BigData[toc::kLayerDataKey] =
       json::Encode(toc::chunkedLayerData{static_cast<int64_t>(output_format)});
-  output.Artifacts.TOC = std::move(manifest.toc);
+  if (output_format == drivers::DifferOutputFormat::kFlat) output.Artifacts.TOC = std::move(manifest.toc);
   return output;
 }
 
@@ -75,12 +72,13 @@ void logMissing(const std::vector<const fileMetadata*>& files, const std::vector
 class chunkedDiffer : public drivers::Differ {
  public:
   chunkedDiffer(const Context& ctx, RangeReader& source, const digest::Digest& blob_digest, int64_t blob_size,
-                findAndCopyFileOptions search)
+                findAndCopyFileOptions search, toc::Allowance& allowance)
       : ctx_(ctx),
         source_(source),
         blob_digest_(blob_digest),
         blob_size_(blob_size),
-        search_(std::move(search)) {}
+        search_(std::move(search)),
+        allowance_(allowance) {}
 
   Status LoadCache(cache::LayerStore& store) {
     layers_ = TRY(cache::layersCache::Load(store));
@@ -91,8 +89,8 @@ class chunkedDiffer : public drivers::Differ {
   Status ReadManifest(const digest::Digest& toc_digest, const Texts& annotations) {
     toc_digest_ = toc_digest;
     manifest_ = TRY(find(annotations, format::kManifestChecksumKey)
-                        ? toc::readZstdChunkedManifest(ctx_, source_, toc_digest, annotations)
-                        : toc::readEstargzChunkedManifest(ctx_, source_, blob_size_, toc_digest),
+                        ? toc::readZstdChunkedManifest(ctx_, source_, toc_digest, annotations, allowance_)
+                        : toc::readEstargzChunkedManifest(ctx_, source_, blob_size_, toc_digest, allowance_),
                     "read zstd:chunked manifest");
     return {};
   }
@@ -110,7 +108,7 @@ class chunkedDiffer : public drivers::Differ {
       return output;
     }
     ConvertedBlob converted =
-        TRY(convertTarToZstdChunked(ctx_, source_, blob_digest_, blob_size_, destination));
+        TRY(convertTarToZstdChunked(ctx_, source_, blob_digest_, blob_size_, destination, allowance_));
     const Blob blob{
         .source = *converted.source, .encoding = converted.manifest.encoding, .skipValidation = true};
     Output output = TRY(build(std::move(converted.manifest), blob, *layers, *tree, differ_options.Format));
@@ -122,8 +120,9 @@ class chunkedDiffer : public drivers::Differ {
  private:
   Result<Output> build(toc::Manifest manifest, const Blob& blob, const cache::layersCache& layers, Tree& tree,
                        drivers::DifferOutputFormat output_format) {
+    const auto toc = manifest.toc;  // which the entries point into
     std::vector<fileMetadata> entries = TRY(toc::mergeTocEntries(manifest));
-    Output output = describe(std::move(manifest), entries, output_format);
+    Output output = TRY(describe(std::move(manifest), entries, output_format));
     if (output_format == drivers::DifferOutputFormat::kFlat) {
       entries = TRY(toc::makeEntriesFlat(std::move(entries)));
     }
@@ -140,6 +139,7 @@ class chunkedDiffer : public drivers::Differ {
   const digest::Digest blob_digest_;
   const int64_t blob_size_;
   const findAndCopyFileOptions search_;
+  toc::Allowance& allowance_;
   std::unique_ptr<cache::layersCache> layers_;
   digest::Digest toc_digest_;
   toc::Manifest manifest_;
@@ -160,15 +160,16 @@ Result<digest::Digest> tocDigestOf(const Texts& annotations) {
 Result<std::unique_ptr<drivers::Differ>> NewDiffer(const Context& ctx, cache::LayerStore& layers,
                                                    const Texts& pull_options,
                                                    const digest::Digest& blob_digest, int64_t blob_size,
-                                                   const Texts& annotations, RangeReader& source) {
+                                                   const Texts& annotations, RangeReader& source,
+                                                   toc::Allowance& allowance) {
   if (!isOn(pull_options, "enable_partial_images", true))
     return Errorf("enable_partial_images not configured");
   const digest::Digest toc_digest = TRY(tocDigestOf(annotations));
   if (toc_digest.Empty() && !isOn(pull_options, "convert_images")) {
     return Errorf("convert_images not configured");
   }
-  auto differ =
-      std::make_unique<chunkedDiffer>(ctx, source, blob_digest, blob_size, searchOptions(pull_options));
+  auto differ = std::make_unique<chunkedDiffer>(ctx, source, blob_digest, blob_size,
+                                                searchOptions(pull_options), allowance);
   // Each of the two parses tables of many megabytes.
   Task loading([&] { return differ->LoadCache(layers); });
   if (!toc_digest.Empty()) TRY(differ->ReadManifest(toc_digest, annotations));

@@ -18,6 +18,7 @@
 #include "base/digest.h"
 #include "base/ranges.h"
 #include "storage/chunked/cache/cache.h"
+#include "storage/chunked/toc/toc.h"
 #include "storage/drivers/driver.h"
 
 namespace storage {
@@ -29,18 +30,18 @@ namespace storage::chunked::differ {
 // The differ for a zstd:chunked or eStargz blob, whose TOC it fetches and checks; for any other blob, if the
 // pull option "convert_images" asks for it, one that converts it. Takes the store's locks: hold none.
 //
-// The differ keeps the context and borrows `source`, which must outlive it. A BadPartialRequestError of the
-// source makes it ask for fewer ranges. The size is -1 where it is not known.
+// The differ keeps the context and borrows `source` and `allowance`, which must outlive it. A
+// BadPartialRequestError of the source makes it ask for fewer ranges. The size is -1 where it is not known.
 Result<std::unique_ptr<drivers::Differ>> GetDiffer(const Context& ctx, Store& store,
                                                    const digest::Digest& blob_digest, int64_t blob_size,
                                                    const std::map<std::string, std::string>& annotations,
-                                                   RangeReader& source);
+                                                   RangeReader& source, toc::Allowance& allowance);
 
 // The same, given only what it needs of a store. `layers` is not used after the call.
 Result<std::unique_ptr<drivers::Differ>> NewDiffer(const Context& ctx, cache::LayerStore& layers,
                                                    const std::map<std::string, std::string>& pull_options,
                                                    const digest::Digest& blob_digest, int64_t blob_size,
                                                    const std::map<std::string, std::string>& annotations,
-                                                   RangeReader& source);
+                                                   RangeReader& source, toc::Allowance& allowance);
 
 }  // namespace storage::chunked::differ

@@ -216,6 +216,27 @@ TEST_F(PartialPull, WritesFlatFilesOnceAndSealsThem) {
   EXPECT_EQ(store.Pull("c", estargz).value().Artifacts.TOC->Entries->at(0).Name, "f");
 }
 
+// The tables wait in memory until the whole image is there.
+TEST_F(PartialPull, BoundsTheTablesOfAnImageTogether) {
+  const std::string archive = Archive({{"d/"}, {"d/f", "content"}});
+  TestBlob blobs[] = {ZstdChunked(archive), Estargz(archive), Gzipped(archive)};
+  for (TestBlob& blob : blobs) {
+    TestStore store;
+    const auto output = store.Pull("first", blob);
+    ASSERT_EQ(OutcomeOf(output), "success");
+    EXPECT_FALSE(output->Artifacts.TOC);  // nobody needs it any more
+
+    const int64_t taken = limits::kTocs - store.allowance.bytes.Left();
+    EXPECT_GE(taken, std::ssize(output->BigData.at(toc::kManifestKey) + output->TarSplit));
+    ASSERT_TRUE(store.allowance.bytes.Take(store.allowance.bytes.Left() - taken + 1));
+    EXPECT_THAT(OutcomeOf(store.Pull("second", blob)), HasSubstr("more than 268435456 bytes of tables"));
+
+    TestStore other;
+    ASSERT_TRUE(other.allowance.entries.Take(other.allowance.entries.Left() - 1));
+    EXPECT_THAT(OutcomeOf(other.Pull("first", blob)), HasSubstr("more than 1000000 entries"));
+  }
+}
+
 TEST_F(PartialPull, TrustsNoSource) {
   const std::string program = Noise(3000, 1), payload = Noise(3000, 2);
   const std::string victim = Archive({{"program", program}});
@@ -355,6 +376,11 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
       {toc([](Entries& e) { e[1].Name = "/./a"; }), "duplicate entries"},
       {toc([](Entries& e) { e[1].Name = "x/../../outside"; }), "outside of the layer"},
       {toc([](Entries& e) { e[1].Xattrs[std::string("security.selinux\0", 17)]; }), "contains a NUL"},
+      {toc([](Entries& e) {
+         for (int id = 0; id < 65'536; ++id)
+           e.push_back({.Type = "dir", .Name = fmt::format("d{}", id), .UID = id + 1});
+       }),
+       "more than 65536 users"},
       // A tar-split that tells another story.
       {Forged(
            two, [](Entries& e) { e[0].Mode = 0644; }, [](std::string&) {}),
@@ -383,6 +409,7 @@ TEST_F(PartialPull, RefusesWhatItCannotVouchFor) {
       {layer({{"d/f", "x"}, {"d", "y"}}), "file exists"},
       {layer({{"f", "x"}, {".wh.f"}}), "file exists"},
       {layer({{"f", "x"}, {"f/.wh."}}), "invalid whiteout"},
+      {layer({{".wh.f", "x"}}), "has content"},
       {layer({{"h => f"}, {"f", "x"}}), "does not follow its target"},
       {layer({{"l -> /tmp"}, {"l/outside", "x"}}), "no such file or directory"},
   };
@@ -409,7 +436,7 @@ TEST(PartialPullOptions, DecideWhetherThereIsADiffer) {
   TestStore store;
   TestBlob plain = Gzipped(Archive({{"a", "x"}}));
   const auto converting =
-      differ::NewDiffer({}, store, store.pull_options, digest::FromBytes(""), -1, {}, plain);
+      differ::NewDiffer({}, store, store.pull_options, digest::FromBytes(""), -1, {}, plain, store.allowance);
   EXPECT_THAT(OutcomeOf((*converting)->ApplyDiff(store.scratch.Path(), {}, {})),
               HasSubstr("invalid digest to convert"));
   TestBlob followed = plain;

@@ -29,9 +29,9 @@ class StoredLayers : public cache::LayerStore {
 Result<std::unique_ptr<drivers::Differ>> GetDiffer(const Context& ctx, Store& store,
                                                    const digest::Digest& blob_digest, int64_t blob_size,
                                                    const std::map<std::string, std::string>& annotations,
-                                                   RangeReader& source) {
+                                                   RangeReader& source, toc::Allowance& allowance) {
   StoredLayers layers(store);
-  return NewDiffer(ctx, layers, store.PullOptions(), blob_digest, blob_size, annotations, source);
+  return NewDiffer(ctx, layers, store.PullOptions(), blob_digest, blob_size, annotations, source, allowance);
 }
 
 }  // namespace storage::chunked::differ

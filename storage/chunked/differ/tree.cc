@@ -113,6 +113,8 @@ Status Tree::add(const fileMetadata& entry, std::vector<const fileMetadata*>& fi
     return {};
   }
   if (settings_.overlay && isMarker(entry.name)) {
+    // It becomes no file, so the layer's stream could not be put together again.
+    if (!entry.chunks.empty()) return Errorf("the whiteout {} has content", Quote(entry.entry->Name));
     TRY(archive::DeletedName(entry.name));
     // Where a file replaces a directory, some builders still delete what that held.
     const bool opaque = path::Base(entry.name) == archive::kWhiteoutOpaqueDir;

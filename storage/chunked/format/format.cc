@@ -2,7 +2,6 @@
 
 #include <limits>
 
-#include "base/codec.h"
 #include "base/text.h"
 
 namespace storage::chunked::format {
@@ -79,35 +78,47 @@ Status AppendZstdSkippableFrame(Writer& to, std::string_view data) {
   return to.Write(data);
 }
 
-Status WriteZstdChunkedManifest(Writer& to, std::map<std::string, std::string>& annotations, int64_t offset,
-                                const TarSplitData& tar_split, std::vector<FileMetadata> entries, int level) {
-  TOC toc{.TarSplitDigest = tar_split.Digest};
-  if (!entries.empty()) toc.Entries = std::move(entries);
-  const std::string text = json::Encode(toc);
-  StringWriter compressed;
-  codec::ZstdWriter zstd(compressed, codec::ZstdPresetOf(level), codec::ZstdWriter::Frames::kManual);
-  TRY(zstd.Write(text));
-  TRY(zstd.Close());
+// The text is that of json::Encode for a TOC.
+Status TocWriter::Add(const FileMetadata& entry) {
+  TRY(write(size_ == 0 ? R"({"version":1,"entries":[)" : ","));
+  return write(json::Encode(entry));
+}
 
+Status TocWriter::Finish(const digest::Digest& tar_split) {
+  TRY(write(size_ == 0 ? R"({"version":1,"entries":null)" : "]"));
+  if (!tar_split.Empty()) TRY(write(R"(,"tarSplitDigest":)" + json::Encode(tar_split)));
+  TRY(write("}"));
+  return zstd_.Close();
+}
+
+Status TocWriter::write(std::string_view text) {
+  size_ += std::ssize(text);
+  return zstd_.Write(text);
+}
+
+Status WriteZstdChunkedManifest(Writer& to, std::map<std::string, std::string>& annotations, int64_t offset,
+                                const TarSplitData& tar_split, TocWriter& toc) {
+  TRY(toc.Finish(tar_split.Digest));
+  const auto toc_text_size = static_cast<uint64_t>(toc.UncompressedSize());
   const uint64_t toc_offset = static_cast<uint64_t>(offset) + kFrameHeader;
-  const uint64_t toc_size = compressed.text.size();
+  const uint64_t toc_size = toc.Compressed().size();
   const uint64_t split_offset = toc_offset + toc_size + kFrameHeader;
   const uint64_t split_size = tar_split.Compressed.size();
   const auto annotate = [&](std::string_view key, std::string value) {
     annotations[std::string(key)] = std::move(value);
   };
 
-  annotate(kManifestChecksumKey, digest::FromBytes(compressed.text).String());
+  annotate(kManifestChecksumKey, digest::FromBytes(toc.Compressed()).String());
   annotate(kManifestPositionKey,
-           fmt::format("{}:{}:{}:{}", toc_offset, toc_size, text.size(), kManifestType));
-  TRY(AppendZstdSkippableFrame(to, compressed.text));
+           fmt::format("{}:{}:{}:{}", toc_offset, toc_size, toc_text_size, kManifestType));
+  TRY(AppendZstdSkippableFrame(to, toc.Compressed()));
   annotate(kTarSplitPositionKey,
            fmt::format("{}:{}:{}", split_offset, split_size, tar_split.UncompressedSize));
   TRY(AppendZstdSkippableFrame(to, tar_split.Compressed));
 
   std::string footer;
-  for (const uint64_t number : {toc_offset, toc_size, uint64_t{text.size()}, kManifestType, split_offset,
-                                split_size, static_cast<uint64_t>(tar_split.UncompressedSize)}) {
+  for (const uint64_t number : {toc_offset, toc_size, toc_text_size, kManifestType, split_offset, split_size,
+                                static_cast<uint64_t>(tar_split.UncompressedSize)}) {
     footer += littleEndian(number);
   }
   return AppendZstdSkippableFrame(to, footer + std::string(kFooterMagic));

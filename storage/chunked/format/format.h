@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codec.h"
 #include "base/digest.h"
 #include "base/error.h"
 #include "base/io.h"
@@ -101,10 +102,31 @@ struct TarSplitData {
   int64_t UncompressedSize = 0;
 };
 
-// Writes the closing frames behind the data, whose length is `offset`, and sets the three annotations. After
-// an error the blob is worthless.
+// The text of a TOC, entry by entry. Only its compressed form is kept: the text of a million files has 300
+// MB.
+class TocWriter {
+ public:
+  explicit TocWriter(int level)
+      : zstd_(compressed_, codec::ZstdPresetOf(level), codec::ZstdWriter::Frames::kManual) {}
+
+  Status Add(const FileMetadata& entry);
+  Status Finish(const digest::Digest& tar_split);
+  // After Finish.
+  const std::string& Compressed() const { return compressed_.text; }
+  int64_t UncompressedSize() const { return size_; }
+
+ private:
+  Status write(std::string_view text);
+
+  StringWriter compressed_;
+  codec::ZstdWriter zstd_;
+  int64_t size_ = 0;
+};
+
+// Writes the closing frames behind the data, whose length is `offset`, and sets the three annotations. The
+// table has all its entries and is finished here. After an error the blob is worthless.
 Status WriteZstdChunkedManifest(Writer& to, std::map<std::string, std::string>& annotations, int64_t offset,
-                                const TarSplitData& tar_split, std::vector<FileMetadata> entries, int level);
+                                const TarSplitData& tar_split, TocWriter& toc);
 
 // Writes a frame that zstd decoders skip. It cannot hold 4 GiB.
 Status AppendZstdSkippableFrame(Writer& to, std::string_view data);

@@ -2,7 +2,6 @@
 #include <charconv>
 #include <limits>
 
-#include "base/limits.h"
 #include "base/tar.h"
 #include "base/text.h"
 #include "storage/chunked/toc/toc.h"
@@ -15,7 +14,8 @@ namespace {
 
 class TocParser {
  public:
-  TocParser(std::string_view text, const EntrySink& take) : in_(text), take_(take) {}
+  TocParser(std::string_view text, Budget& budget, const EntrySink& take)
+      : in_(text), budget_(budget), take_(take) {}
 
   Result<format::TOC> Run() {
     for (bool more = in_.Open('{'); more; more = in_.Next('{')) {
@@ -44,11 +44,14 @@ class TocParser {
 
   Status readEntries() {
     static const std::string empty_digest = digest::FromBytes("").String();
-    for (bool more = in_.Open('['); more; more = in_.Next('[')) {
-      if (++count_ > limits::kTocEntries)
-        return Errorf("the TOC has more than {} entries", limits::kTocEntries);
-      format::FileMetadata entry;
-      if (!in_.Read(entry)) break;
+    std::string_view text;
+    for (bool more = in_.Open('['); more && in_.ReadText(text); more = in_.Next('[')) {
+      // One entry may have millions of attributes, which could be counted only when they are there.
+      if (std::ssize(text) > limits::kTocEntryText) {
+        return Errorf("an entry of the TOC has more than {} bytes", limits::kTocEntryText);
+      }
+      auto entry = TRY(json::Decode<format::FileMetadata>(text));
+      TRY(budget_.Take(1 + std::ssize(entry.Xattrs)));
       if (entry.Type == "reg" && entry.Size == 0 && entry.Digest.empty()) entry.Digest = empty_digest;
       take_(std::move(entry));
     }
@@ -56,24 +59,24 @@ class TocParser {
   }
 
   json::Input in_;
+  Budget& budget_;
   const EntrySink& take_;
   format::TOC toc_{.Version = 0};
-  int64_t count_ = 0;
 };
 
 }  // namespace
 
-Result<format::TOC> unmarshalToc(std::string_view text, const EntrySink& take) {
-  return TocParser(text, take).Run();
+Result<format::TOC> unmarshalToc(std::string_view text, Budget& budget, const EntrySink& take) {
+  return TocParser(text, budget, take).Run();
 }
 
-Result<format::TOC> unmarshalToc(std::string_view text) {
+Result<format::TOC> unmarshalToc(std::string_view text, Budget& budget) {
   // Real entries are longer. Room that stays unused costs no memory, while growing needs all of it twice.
   constexpr size_t kShortEntry = 128;
   std::vector<format::FileMetadata> entries;
   entries.reserve(text.size() / kShortEntry);
   const EntrySink keep = [&](format::FileMetadata&& entry) { entries.push_back(std::move(entry)); };
-  format::TOC toc = TRY(unmarshalToc(text, keep));
+  format::TOC toc = TRY(unmarshalToc(text, budget, keep));
   toc.Entries = std::move(entries);
   return toc;
 }
@@ -203,11 +206,12 @@ Result<std::string> decodeToc(const Context& ctx, std::string blob, uint64_t pla
 
 // The plain form is ten times as big as the compressed ones, and only passes by: from the decoder to the
 // check and, beside that, into the compression that the store keeps it in.
-Result<TarSplit> checkTarSplit(const format::TOC& toc, std::unique_ptr<Reader> plain) {
+Result<TarSplit> checkTarSplit(const format::TOC& toc, std::unique_ptr<Reader> plain, Budget& budget) {
   TarSplit result;
   FunctionWriter keep([&](std::string_view data) -> Status {
+    TRY(budget.Take(std::ssize(data)));
     result.gzip += data;
-    return std::ssize(result.gzip) <= limits::kStoreFile ? Status() : Errorf("tar-split too big");
+    return {};
   });
   const auto gzip = TRY(codec::GzipWriter(keep, 1));
   TeeReader records(std::move(plain), [&](std::string_view data) { return gzip->Write(data); });
@@ -220,14 +224,17 @@ Result<TarSplit> checkTarSplit(const format::TOC& toc, std::unique_ptr<Reader> p
 
 Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source,
                                          const digest::Digest& toc_digest,
-                                         const std::map<std::string, std::string>& annotations) {
+                                         const std::map<std::string, std::string>& annotations,
+                                         Allowance& allowance) {
   const Positions at = TRY(readPositions(annotations));
+  TRY(allowance.bytes.Take(static_cast<int64_t>(at.toc.plain_size)));
   Tables tables = TRY(fetchTables(ctx, source, at));
 
   Manifest manifest{.encoding = codec::Format::kZstd, .offset = static_cast<int64_t>(at.toc.range.Offset)};
   manifest.text = TRY(decodeToc(ctx, std::move(tables.toc), at.toc.plain_size, toc_digest),
                       "validating and decompressing TOC");
-  manifest.toc = std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text), "unmarshaling TOC"));
+  manifest.toc =
+      std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text, allowance.entries), "unmarshaling TOC"));
 
   const digest::Digest& split_digest = manifest.toc->TarSplitDigest;
   if (split_digest.Empty()) return manifest;  // nothing vouches for it
@@ -238,7 +245,7 @@ Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source
   auto plain =
       TRY(decodeAndValidateBlob(ctx, std::move(tables.tar_split), at.tar_split->plain_size, split_digest),
           "validating and decompressing tar-split");
-  manifest.tar_split = TRY(checkTarSplit(*manifest.toc, std::move(plain)));
+  manifest.tar_split = TRY(checkTarSplit(*manifest.toc, std::move(plain), allowance.bytes));
   return manifest;
 }
 
@@ -260,12 +267,13 @@ Result<int64_t> readTocOffset(const Context& ctx, RangeReader& source, int64_t f
 }
 
 // The TOC is the last member of the archive.
-Result<std::string> readTocMember(const Context& ctx, Reader& compressed) {
+Result<std::string> readTocMember(const Context& ctx, Reader& compressed, Budget& budget) {
   const auto plain = TRY(codec::Decompress(ctx, codec::Format::kGzip, Borrow(compressed)));
   tar::ArchiveReader archive(*plain);
   const tar::Header* const header = TRY(archive.Next());
   if (!header) return ErrUnexpectedEnd;
   if (header->Size < 0 || header->Size > limits::kToc) return Errorf("manifest too big");
+  TRY(budget.Take(header->Size));
   return readBytes(archive, static_cast<uint64_t>(header->Size));
 }
 
@@ -277,7 +285,7 @@ bool isEstargzOwn(const format::FileMetadata& entry) {
 }  // namespace
 
 Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& source, int64_t blob_size,
-                                            const digest::Digest& toc_digest) {
+                                            const digest::Digest& toc_digest, Allowance& allowance) {
   if (blob_size <= kEstargzFooterSize) return Errorf("blob too small");
   const int64_t footer_offset = blob_size - kEstargzFooterSize;
   Manifest manifest{.encoding = codec::Format::kGzip};
@@ -288,9 +296,9 @@ Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& sou
   const ByteRange range{static_cast<uint64_t>(manifest.offset), static_cast<uint64_t>(length)};
   const auto streams = TRY(source.Get(ctx, {range}));
   Reader* const compressed = TRY(NextRange(*streams));
-  manifest.text = TRY(readTocMember(ctx, *compressed));
+  manifest.text = TRY(readTocMember(ctx, *compressed, allowance.bytes));
   if (digest::FromBytes(manifest.text) != toc_digest) return Errorf("invalid manifest checksum");
-  format::TOC toc = TRY(unmarshalToc(manifest.text));
+  format::TOC toc = TRY(unmarshalToc(manifest.text, allowance.entries));
   std::erase_if(*toc.Entries, isEstargzOwn);
   manifest.toc = std::make_shared<format::TOC>(std::move(toc));
   return manifest;

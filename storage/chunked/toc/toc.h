@@ -14,9 +14,11 @@
 #include <string_view>
 #include <vector>
 
+#include "base/budget.h"
 #include "base/codec.h"
 #include "base/context.h"
 #include "base/digest.h"
+#include "base/limits.h"
 #include "base/ranges.h"
 #include "storage/chunked/format/format.h"
 
@@ -47,20 +49,28 @@ struct Manifest {
   std::optional<TarSplit> tar_split;
 };
 
+// What the tables of all layers of an image may take: they are kept until it is committed.
+struct Allowance {
+  Budget bytes{limits::kTocs, "bytes of tables"};
+  Budget entries{limits::kTocEntries, "entries and attributes"};
+};
+
 // One request, for the positions that the annotations name. The digest is that of the compressed TOC.
 Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source,
                                          const digest::Digest& toc_digest,
-                                         const std::map<std::string, std::string>& annotations);
+                                         const std::map<std::string, std::string>& annotations,
+                                         Allowance& allowance);
 // Two requests: the footer, then the TOC. The digest is that of the plain TOC. Its entries come without the
 // three that eStargz adds for itself.
 Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& source, int64_t blob_size,
-                                            const digest::Digest& toc_digest);
+                                            const digest::Digest& toc_digest, Allowance& allowance);
 
 // The result has a list of entries, also where the text has none. Empty files without a digest get theirs.
-Result<format::TOC> unmarshalToc(std::string_view text);
+// Entries and their attributes are charged to the budget.
+Result<format::TOC> unmarshalToc(std::string_view text, Budget& budget);
 // The same for who needs one entry at a time: all of them take three times the memory of their text.
 using EntrySink = std::function<void(format::FileMetadata&& entry)>;
-Result<format::TOC> unmarshalToc(std::string_view text, const EntrySink& take);
+Result<format::TOC> unmarshalToc(std::string_view text, Budget& budget, const EntrySink& take);
 
 // Reads a plain tar-split to its end, and returns the size of the archive that it describes. Fails unless
 // that archive has exactly the TOC's members in their order, and is put together from nothing but their

@@ -9,10 +9,12 @@ namespace storage::chunked::toc {
 namespace {
 
 TEST(Toc, IsReadInAnyLetterCaseAndAppendsEntries) {
+  Budget budget(limits::kTocEntries);
   const auto toc = unmarshalToc(R"({"VERSION":1,"other":[{}],"entries":null,
       "Entries":[{"TYPE":"reg","Name":"a","xattrs":{"x":"eA=="},"xattrs":{"y":"eQ=="}}],
       "entries":[{"type":"dir","DEVMAJOR":3,"modtime":"1970-01-01T01:00:01.5+01:00"}]})"
-                                "\n");
+                                "\n",
+                                budget);
   ASSERT_TRUE(toc) << toc.error().Message();
   EXPECT_EQ(json::Encode(*toc),
             R"({"version":1,"entries":[{"type":"reg","name":"a","xattrs":{"y":"eQ=="},"digest":")" +
@@ -30,9 +32,14 @@ TEST(Toc, RefusesBadText) {
       {R"({"entries":[{"size":"1"}]})", "size"},
       {R"({"entries":[{"modtime":"now"}]})", "RFC 3339"},
       {too_many + "]}", "more than 1000000 entries"},
+      {R"({"entries":[{"xattrs":{"a":"","b":""}})" + too_many.substr(14, 3 * 999'998) + "]}",
+       "more than 1000000 entries"},
+      {R"({"entries":[{"name":")" + std::string(limits::kTocEntryText, 'x') + "\"}]}",
+       "an entry of the TOC has more than 2097152 bytes"},
   };
   for (const auto& [text, error] : cases) {
-    const auto toc = unmarshalToc(text, [](format::FileMetadata&&) {});
+    Budget budget(limits::kTocEntries, "entries");
+    const auto toc = unmarshalToc(text, budget, [](format::FileMetadata&&) {});
     EXPECT_THAT(OutcomeOf(toc), testing::HasSubstr(error));
   }
 }
