@@ -140,6 +140,12 @@ Result<bool> MatchesDigest(std::string_view manifest, const digest::Digest& expe
   return TRY(Digest(manifest)) == expected;
 }
 
+Result<bool> IsNamedBy(std::string_view manifest, const digest::Digest& name) {
+  TRY(name.Validate());
+  if (digest::FromBytes(manifest, name.Algorithm()) == name) return true;
+  return MatchesDigest(manifest, name);
+}
+
 Status CheckListLengths(std::string_view document, int64_t most) {
   json::Input in(document);
   if (std::cmp_less_equal(document.size(), most) || in.Peek() != '{') return {};

@@ -78,6 +78,9 @@ bool CandidateCompressionMatchesReuseConditions(const std::optional<std::vector<
 // else in it could have been changed without changing the digest.
 Result<digest::Digest> Digest(std::string_view manifest);
 Result<bool> MatchesDigest(std::string_view manifest, const digest::Digest& expected);
+// Whether this is the document that was asked for by its digest. Unlike above, that may be one of the bytes
+// in another algorithm: servers and layouts name manifests in their own way.
+Result<bool> IsNamedBy(std::string_view manifest, const digest::Digest& name);
 
 // ---- Ambiguous documents ----
 
