@@ -198,6 +198,9 @@ Status dockerReference::DeleteImage(const Context& ctx, const SystemContext& sys
   if (found.status != 200) return refused(found);
   const std::string text = TRY(ReadAtMost(*found.body, limits::kManifest));
   const digest::Digest digest = TRY(manifest::Digest(text), "computing manifest digest");
+  if (const auto named = ref_.Digest(); named && !TRY(manifest::IsNamedBy(text, *named))) {
+    return Errorf("deleting {}: the registry gave a manifest with the digest {}", ref_.String(), digest);
+  }
 
   request.method = "DELETE";
   auto deleted = TRY(client->makeRequest(ctx, manifests + digest.String(), request));
