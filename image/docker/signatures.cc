@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/budget.h"
 #include "base/json.h"
 #include "base/limits.h"
 #include "base/log.h"
@@ -90,10 +91,12 @@ Result<std::vector<Signature>> dockerImageSource::GetSignaturesWithFormat(const 
 Result<std::vector<Signature>> dockerImageSource::getSignaturesFromLookaside(const Context& ctx,
                                                                              const digest::Digest& digest) {
   std::vector<Signature> signatures;
+  Budget budget(limits::kSignatures);
   for (int index = 0; index < kMostSignatures; ++index) {
     const Url url = TRY(lookasideStorageURL(client_->signatureBase(), digest, index));
     auto signature = TRY(getOneSignature(ctx, *client_, url));
     if (!signature) return signatures;
+    TRY(budget.Take(signature::MemorySize(*signature)), "reading signature {}", url.Redacted());
     signatures.push_back(std::move(*signature));
   }
   return Errorf("server provided {} signatures, assuming that's unreasonable and a server error",
