@@ -32,6 +32,11 @@ TEST(Keys, SortsWhatTheUserGives) {
       "openssl ecparam -name prime256v1 -genkey -noout -out ec.pem;"
       "openssl req -x509 -key rsa.pem -subj /CN=one -out one.crt; echo secret > password; echo hm > notes;"
       "printf secret > exact; head -c 100 /dev/zero | tr '\\0' a > long; mkdir provider");
+  // With the password "wrong" this has good padding, but is no key.
+  scratch.Write("padded.pem",
+                "-----BEGIN RSA PRIVATE KEY-----\nProc-Type: 4,ENCRYPTED\n"
+                "DEK-Info: AES-128-CBC,000102030405060708090A0B0C0D0E0F\n\n"
+                "hkzvf/Ph1qS4V1ZbnT4NLg==\n-----END RSA PRIVATE KEY-----\n");
   for (const std::string name : {"kp1", ":x"}) {
     keywrap::RegisterKeyWrapper("provider." + name, keywrap::NewKeyProviderKeyWrapper(name, {}));
   }
@@ -59,6 +64,7 @@ TEST(Keys, SortsWhatTheUserGives) {
       {"", "%/missing", "open %/missing: no such file or directory"},
       {"", "%/locked.pem", ": Missing password for encrypted private key"},
       {"", "%/locked.pem:wrong", ": Wrong password: could not decrypt private key"},
+      {"", "%/padded.pem:wrong", ": Wrong password: could not decrypt private key"},
       {"", "%/locked.pem:file=%/password",
        ": Wrong password: could not decrypt private key"},  // with its line end
       {"", "%/locked.pem:file=%/exact", " | privkeys=[-----BEGIN RSA PRIVATE] privkeys-passwords=[secret]"},

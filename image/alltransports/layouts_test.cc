@@ -3,10 +3,12 @@
 
 #include "image/directory/directory.h"
 #include "image/docker/archive/archive.h"
+#include "image/docker/daemon/daemon.h"
 #include "image/kelvra/kelvra.h"
 #include "image/manifest/manifest.h"
 #include "image/oci/archive/archive.h"
 #include "image/oci/layout/layout.h"
+#include "image/sif/sif.h"
 #include "tests/support/images.h"
 #include "tests/support/message.h"
 #include "tests/support/scratch.h"
@@ -37,6 +39,49 @@ TEST(Layouts, EveryPairKeepsTheImage) {
         EXPECT_EQ(end->blobs[i].first.Digest, image.blobs[i].first.Digest);
       }
     }
+  }
+}
+
+// Whom a trust policy lets in depends on what it is told about an image, and on which scopes it may name.
+TEST(Layouts, ScopesOfAPolicy) {
+  const std::string id = "sha256:" + std::string(64, 'a');
+  const struct {
+    const ImageTransport& transport;
+    std::string name, identity;
+    std::vector<std::string> namespaces;
+    std::vector<std::string> good, bad;
+  } cases[] = {
+      {sif::Transport(),
+       "/usr/lib/../share/x.sif",
+       "/usr/share/x.sif",
+       {"/usr/share", "/usr"},
+       {"/usr/share/x.sif", "/usr"},
+       {"", "/", "/usr/", "usr"}},
+      {oci::archive::Transport(),
+       "/usr/lib/../share/x.tar:app:v1",
+       "/usr/share/x.tar",
+       {"/usr/share/x.tar", "/usr/share", "/usr"},
+       {"/usr/share/x.tar", "/usr"},
+       {"", "/", "/usr/", "usr"}},
+      {docker::archive::Transport(), "/usr/share/x.tar:app:v1", "", {}, {}, {"", "/usr/share/x.tar"}},
+      {docker::daemon::Transport(),
+       "app:v1",
+       "docker.io/library/app:v1",
+       {"docker.io/library/app", "docker.io/library", "docker.io", "*.io"},
+       {"docker.io/library"},
+       {id}},
+      {docker::daemon::Transport(), id, "", {}, {}, {}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.transport.Name() + ":" + c.name);
+    const auto reference = c.transport.ParseReference(c.name);
+    ASSERT_EQ(MessageOf(reference), "");
+    EXPECT_EQ((*reference)->PolicyConfigurationIdentity(), c.identity);
+    EXPECT_EQ((*reference)->PolicyConfigurationNamespaces(), c.namespaces);
+    for (const std::string& scope : c.good)
+      EXPECT_EQ(MessageOf(c.transport.ValidatePolicyConfigurationScope(scope)), "");
+    for (const std::string& scope : c.bad)
+      EXPECT_FALSE(c.transport.ValidatePolicyConfigurationScope(scope)) << scope;
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/budget.h"
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/log.h"
@@ -90,15 +91,18 @@ class dirImageSource : public ImageSource {
     return BlobStream{std::move(file), size};
   }
 
-  Result<std::vector<Signature>> GetSignaturesWithFormat(const Context&,
+  Result<std::vector<Signature>> GetSignaturesWithFormat(const Context& ctx,
                                                          const InstanceDigest& instance) override {
     std::vector<Signature> signatures;
+    Budget budget(limits::kSignatures);
     for (;;) {
+      TRY(ctx.Check());
       const std::string path = TRY(ref_->SignaturePath(signatures.size(), instance));
       const auto blob = ReadFile(path, limits::kManifest);
       if (!blob && IsNotExist(blob.error())) return signatures;
       if (!blob) return blob.error();
       signatures.push_back(TRY(signature::FromBlob(*blob), "parsing signature {}", Quote(path)));
+      TRY(budget.Take(signature::MemorySize(signatures.back())), "reading signature {}", Quote(path));
     }
   }
 

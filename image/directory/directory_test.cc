@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/file.h"
 #include "base/text.h"
@@ -40,6 +41,19 @@ class DirectoryTest : public testing::Test {
   const std::string image_ = temporary_.Path() + "/image";
   std::string refused_;
 };
+
+// One file can stand for many.
+TEST_F(DirectoryTest, BoundsItsSignaturesTogether) {
+  ASSERT_TRUE(Destination(image_)) << refused_;
+  const std::string first = image_ + "/signature-1";
+  ASSERT_TRUE(AtomicWriteFile(first, "\x89" + std::string((4 << 20) - 1, 'x'), 0600));
+  for (int i = 2; i <= 17; ++i) {
+    ASSERT_EQ(link(first.c_str(), fmt::format("{}/signature-{}", image_, i).c_str()), 0);
+  }
+  const auto refused = Source(image_)->GetSignaturesWithFormat({}, {});
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().Message().ends_with("signature-17\": more than 67108864 bytes"));
+}
 
 TEST_F(DirectoryTest, RoundTrip) {
   const std::string hex(64, 'a');

@@ -48,12 +48,15 @@ Result<std::optional<manifest::OCI1>> getSigstoreAttachmentManifest(const Contex
   return TRY(manifest::OCI1FromManifest(found->Manifest), "parsing manifest {}", name);
 }
 
+// The digest decides, not who answers: a descriptor may send us to any server that we can reach.
 Result<std::string> getOCIDescriptorContents(const Context& ctx, dockerClient& client,
-                                             const dockerReference& ref, const Descriptor& descriptor,
-                                             int64_t limit) {
-  const BlobStream blob =
+                                             const dockerReference& ref, const Descriptor& descriptor) {
+  TRY(descriptor.Digest.Validate(), "reading blob {} in {}", descriptor.Digest, ref.ref().Name());
+  BlobStream blob =
       TRY(client.getBlob(ctx, ref, manifest::BlobInfoFromOCI1Descriptor(descriptor), SharedNoCache()));
-  return TRY(ReadAtMost(*blob.Stream, limit), "reading blob {} in {}", descriptor.Digest, ref.ref().Name());
+  const auto verified = digest::Verify(std::move(blob.Stream), descriptor.Digest);
+  return TRY(ReadAtMost(*verified, limits::kManifest), "reading blob {} in {}", descriptor.Digest,
+             ref.ref().Name());
 }
 
 bool layerMatchesSigstoreSignature(const Descriptor& layer, const Sigstore& signature) {
@@ -85,8 +88,7 @@ Status dockerImageDestination::putSignaturesToSigstoreAttachments(const Context&
   manifest::ImageConfig config;
   if (attachment) {
     LogDebug("Fetching sigstore attachment config {}", attachment->Config.Digest);
-    const std::string text =
-        TRY(getOCIDescriptorContents(ctx, *client_, *ref_, attachment->Config, limits::kManifest));
+    const std::string text = TRY(getOCIDescriptorContents(ctx, *client_, *ref_, attachment->Config));
     config = TRY(json::Decode<manifest::ImageConfig>(text), "parsing sigstore attachment config {} in {}",
                  attachment->Config.Digest, ref_->ref().Name());
   } else {
@@ -137,10 +139,9 @@ Result<std::vector<Signature>> dockerImageSource::getSignaturesFromSigstoreAttac
   Budget budget(limits::kSignatures);
   for (const Descriptor& layer : layers) {
     LogDebug("Fetching sigstore attachment {}/{}: {}", signatures.size() + 1, layers.size(), layer.Digest);
-    std::string payload = TRY(getOCIDescriptorContents(ctx, *client_, *physical_ref_, layer,
-                                                       std::min(budget.Left(), limits::kManifest)));
-    TRY(budget.Take(std::ssize(payload)));
+    std::string payload = TRY(getOCIDescriptorContents(ctx, *client_, *physical_ref_, layer));
     signatures.push_back(Sigstore{layer.MediaType, std::move(payload), layer.Annotations});
+    TRY(budget.Take(signature::MemorySize(signatures.back())));
   }
   return signatures;
 }

@@ -756,6 +756,53 @@ TEST(RegistryClient, KeepsSignaturesInTheRegistrysOwnStore) {
       << fixture.server.Requests().back().body;
 }
 
+// A signature's payload may be anywhere, so it counts only with its digest: else whatever another server
+// tells us would be published with the copy.
+TEST(RegistryClient, ChecksAttachments) {
+  Fixture fixture;
+  fixture.directory.Write(
+      "registries.d/default.yaml",
+      fmt::format("default-docker: {{lookaside: 'file://{}', use-sigstore-attachments: true}}",
+                  fixture.directory.Path("none")));
+  const auto attach = [&](const digest::Digest& digest) {
+    fixture.server.On(
+        fmt::format("GET /v2/r/manifests/sha256-{}.sig", digest::FromBytes(kManifest).Encoded()),
+        {{.headers = {{"Content-Type", manifest::kOciManifestType}},
+          .body = fmt::format(R"({{"schemaVersion":2,"config":{{}},"layers":[{{"mediaType":"application/x",)"
+                              R"("digest":"{}","size":7,"urls":["{}"]}}]}})",
+                              digest, fixture.server.At("/inner").String())}});
+    const auto signatures = (*fixture.Open())->GetSignaturesWithFormat({}, {});
+    return signatures ? *std::get<Sigstore>(signatures->at(0)).untrusted_payload
+                      : signatures.error().Message();
+  };
+  fixture.server.On("GET /inner", {{.body = "payload"}});
+  EXPECT_EQ(attach(digest::FromBytes("payload")), "payload");
+  const digest::Digest other = digest::FromBytes("another");
+  EXPECT_EQ(attach(other),
+            fmt::format("reading blob {0} in {1}/r: Digest did not match, expected {0}, got {2}", other,
+                        fixture.server.Host(), digest::FromBytes("payload")));
+  EXPECT_EQ(attach(digest::Digest("x")),
+            fmt::format("reading blob x in {}/r: invalid digest format", fixture.server.Host()));
+}
+
+// What is deleted has the digest of the answer, and that must be the image which was named.
+TEST(RegistryClient, DeletesNothingElse) {
+  Fixture fixture;
+  fixture.server.On("GET /v2/r/manifests/*", {kManifestAnswer});
+  const std::string line = "DELETE /v2/r/manifests/" + digest::FromBytes(kManifest).String();
+  fixture.server.On(line, {{.status = 202}});
+  const std::pair<std::string, bool> cases[] = {
+      {"r:v1", true},
+      {"r@" + digest::FromBytes(kManifest).String(), true},
+      {"r@" + digest::FromBytes(kManifest, digest::kSha512).String(), true},
+      {"r@" + digest::FromBytes("another").String(), false},
+  };
+  for (const auto& [name, deleted] : cases) {
+    EXPECT_EQ(fixture.Reference(name)->DeleteImage({}, fixture.sys).has_value(), deleted) << name;
+    EXPECT_EQ(fixture.server.Lines().back() == line, deleted) << name;
+  }
+}
+
 TEST(RegistryClient, ReadsLookasideFromTheWeb) {
   Fixture fixture;
   fixture.directory.Write("registries.d/default.yaml",
@@ -772,6 +819,8 @@ TEST(RegistryClient, ReadsLookasideFromTheWeb) {
   EXPECT_EQ(count(), "1");
   fixture.server.On(base + "*", {signature});
   EXPECT_EQ(count(), "server provided 128 signatures, assuming that's unreasonable and a server error");
+  fixture.server.On(base + "*", {{.body = "\x89" + std::string((4 << 20) - 1, 'x')}});
+  EXPECT_TRUE(count().ends_with("/signature-17: more than 67108864 bytes")) << count();
   fixture.server.On(base + "2", {{.status = 403}});
   EXPECT_TRUE(count().ends_with("/signature-2: status 403 (Forbidden)")) << count();
   const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);

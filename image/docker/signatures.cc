@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/budget.h"
 #include "base/json.h"
 #include "base/limits.h"
 #include "base/log.h"
@@ -90,10 +91,12 @@ Result<std::vector<Signature>> dockerImageSource::GetSignaturesWithFormat(const 
 Result<std::vector<Signature>> dockerImageSource::getSignaturesFromLookaside(const Context& ctx,
                                                                              const digest::Digest& digest) {
   std::vector<Signature> signatures;
+  Budget budget(limits::kSignatures);
   for (int index = 0; index < kMostSignatures; ++index) {
     const Url url = TRY(lookasideStorageURL(client_->signatureBase(), digest, index));
     auto signature = TRY(getOneSignature(ctx, *client_, url));
     if (!signature) return signatures;
+    TRY(budget.Take(signature::MemorySize(*signature)), "reading signature {}", url.Redacted());
     signatures.push_back(std::move(*signature));
   }
   return Errorf("server provided {} signatures, assuming that's unreasonable and a server error",
@@ -198,6 +201,9 @@ Status dockerReference::DeleteImage(const Context& ctx, const SystemContext& sys
   if (found.status != 200) return refused(found);
   const std::string text = TRY(ReadAtMost(*found.body, limits::kManifest));
   const digest::Digest digest = TRY(manifest::Digest(text), "computing manifest digest");
+  if (const auto named = ref_.Digest(); named && !TRY(manifest::IsNamedBy(text, *named))) {
+    return Errorf("deleting {}: the registry gave a manifest with the digest {}", ref_.String(), digest);
+  }
 
   request.method = "DELETE";
   auto deleted = TRY(client->makeRequest(ctx, manifests + digest.String(), request));

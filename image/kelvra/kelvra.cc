@@ -212,7 +212,12 @@ class kelvraImageSource : public ImageSource {
   }
   Result<ManifestBlob> GetManifest(const Context& ctx, const InstanceDigest& instance) override {
     TRY(ensureImageIsResolved(ctx));
-    return docker_->GetManifest(ctx, instance);
+    ManifestBlob blob = TRY(docker_->GetManifest(ctx, instance));
+    // The caller named a tag; only the cluster knows the digest.
+    const auto named = docker_->Reference()->DockerReference()->Digest();
+    if (!instance && named && !TRY(manifest::IsNamedBy(blob.Manifest, *named)))
+      return Errorf("Manifest does not match the digest {} that the cluster has for it", *named);
+    return blob;
   }
   Result<BlobStream> GetBlob(const Context& ctx, const BlobInfo& info, BlobInfoCache& cache) override {
     TRY(ensureImageIsResolved(ctx));

@@ -136,6 +136,14 @@ TEST(Kelvra, KeepsImages) {
   EXPECT_EQ(back->manifest, image.manifest);
   EXPECT_EQ(api.Requests()[0].headers.Get("Authorization"), "Bearer s3cret");
 
+  // A mirror need not have what it is asked for.
+  TestServer mirror;
+  mirror.On("GET /v2/", {TestAnswer()});
+  mirror.On("GET /v2/ns/app/manifests/" + digest, {{.body = "{}"}});
+  const auto mirrored = *Transport().ParseReference(mirror.Host() + "/ns/app:v1");
+  EXPECT_EQ(MessageOf((*mirrored->NewImageSource({}, sys))->GetManifest({}, {})),
+            "Manifest does not match the digest " + digest + " that the cluster has for it");
+
   const auto signature = [](const char* type, const char* content) {
     return fmt::format(R"({{"metadata":{{"name":"n"}},"type":"{}","content":"{}"}})", type, Base64(content));
   };

@@ -16,6 +16,7 @@ Status prSignedBy::isRunningImageAllowed(const Context& ctx, UnparsedImage& imag
     if (!simple) continue;
     const Status accepted = isSignatureAuthorAccepted(ctx, image, simple->untrusted_signature);
     if (accepted) return {};
+    TRY(ctx.Check());  // which is no refusal
     reasons.push_back(accepted.error());
   }
   return noneAccepted(reasons,

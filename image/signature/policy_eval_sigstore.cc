@@ -169,6 +169,7 @@ Status prSigstoreSigned::isRunningImageAllowed(const Context& ctx, UnparsedImage
     } else {
       const Status accepted = isSignatureAccepted(ctx, image, *stored);
       if (accepted) return {};
+      TRY(ctx.Check());  // which is no refusal
       reasons.push_back(accepted.error());
     }
   }

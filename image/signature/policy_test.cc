@@ -194,6 +194,10 @@ TEST(PolicyContext, RefusesWithoutRequirementsAndAfterItsEnd) {
   const auto empty = NewPolicyContext({});
   EXPECT_EQ(MessageOf(empty->IsRunningImageAllowed({}, image)),
             "List of verification policy requirements must not be empty");
+  const auto base_layer =
+      NewPolicyFromBytes(Default(R"({"type":"signedBaseLayer","baseLayerIdentity":{"type":"matchExact"}})"));
+  EXPECT_EQ(MessageOf(NewPolicyContext(*base_layer)->IsRunningImageAllowed({}, image)),
+            "signedBaseLayer not implemented yet!");
   const auto context = NewPolicyContext(InsecureAcceptAnythingPolicy());
   EXPECT_EQ(MessageOf(context->IsRunningImageAllowed({}, image)), "");
   EXPECT_EQ(MessageOf(context->IsRunningImageAllowed({}, image)), "");

@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "base/text.h"
+#include "base/time.h"
 #include "image/signature/image_testing.h"
 #include "image/signature/policy_context.h"
 #include "image/signature/policy_types.h"
@@ -81,12 +82,12 @@ class SimpleSignatures : public testing::Test {
 
   // Asks a policy that trusts the keys of a file.
   static Status Ask(const std::vector<std::string>& signatures, const std::string& keys = "trusted.gpg",
-                    const std::string& key_type = "GPGKeys") {
+                    const std::string& key_type = "GPGKeys", const Context& ctx = {}) {
     auto policy = NewPolicyFromBytes(R"({"default":[{"type":"signedBy","keyType":")" + key_type +
                                      R"(","keyPath":")" + gpg_->home.Path(keys) + "\"}]}");
     TestImage image(kName, kManifest);
     for (const std::string& signature : signatures) image.signatures.push_back(::SimpleSigning{signature});
-    return NewPolicyContext(*policy)->IsRunningImageAllowed({}, image);
+    return NewPolicyContext(*policy)->IsRunningImageAllowed(ctx, image);
   }
 
   static Gpg* gpg_;
@@ -213,16 +214,18 @@ TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
   for (const std::string name : {"plain", "sub", "locked"}) {
     const std::string key = gpg_->Fingerprint(name);
     const Secret passphrase(name == "locked" ? "secret" : "");
+    const Time before = Time::Now();
     const auto signature = SignDockerManifest({}, kManifest, "busybox:1", mechanism, key, passphrase);
     ASSERT_TRUE(signature) << MessageOf(signature);
     // GnuPG agrees, and says what stands there.
     const std::string text = gpg_->home.Run("gpg --batch --quiet --no-tty --decrypt 2>>log", *signature);
-    EXPECT_TRUE(text.starts_with(R"({"critical":{"identity":{"docker-reference":"busybox:1"},"image":{)"
-                                 R"("docker-manifest-digest":")" +
-                                 kDigest +
-                                 R"("},"type":"pellam container signature"},"optional":{"creator":)"
-                                 R"("pellam 5.32.2","timestamp":1)"))
-        << text;
+    const CutResult parts = Cut(text, R"(,"timestamp":)");
+    EXPECT_EQ(parts.before, R"({"critical":{"identity":{"docker-reference":"busybox:1"},"image":{)"
+                            R"("docker-manifest-digest":")" +
+                                kDigest +
+                                R"("},"type":"pellam container signature"},"optional":{"creator":)"
+                                R"("pellam 5.32.2")");
+    EXPECT_GE(ParseInteger<int64_t>(Cut(parts.after, "}").before).value(), before.Unix()) << text;
     const auto verified = verify(*signature, "docker.io/library/busybox:1", {"x", key});
     ASSERT_TRUE(verified) << MessageOf(verified);
     EXPECT_EQ(verified->key_identity, key);
@@ -304,6 +307,9 @@ TEST_F(SimpleSignatures, EndsWithItsContext) {
   const auto signature =
       SignDockerManifest(cancelled.Get(), kManifest, kName, mechanism, gpg_->Fingerprint("plain"), Secret());
   EXPECT_TRUE(signature.error().Is(ErrCanceled));
+  const Status asked = Ask({"{}", "{}"}, "trusted.gpg", "GPGKeys", cancelled.Get());
+  EXPECT_TRUE(asked.error().Is(ErrCanceled) && !asked.error().As<PolicyRequirementError>())
+      << "no refusal: " << MessageOf(asked);
 
   // Nobody answers the question for the passphrase.
   gpg_->home.Run(R"(
@@ -313,9 +319,9 @@ TEST_F(SimpleSignatures, EndsWithItsContext) {
     gpgconf --kill gpg-agent)");
   const Context soon = Context().WithTimeout(std::chrono::milliseconds(500));
   const auto start = Context::Clock::now();
-  const auto asked =
+  const auto unanswered =
       SignDockerManifest(soon, kManifest, kName, mechanism, gpg_->Fingerprint("locked"), Secret());
-  EXPECT_TRUE(asked.error().Is(ErrDeadlineExceeded)) << MessageOf(asked);
+  EXPECT_TRUE(unanswered.error().Is(ErrDeadlineExceeded)) << MessageOf(unanswered);
   EXPECT_LT(Context::Clock::now() - start, std::chrono::seconds(20));
   gpg_->home.Run("rm home/gpg-agent.conf; gpgconf --kill gpg-agent");
 }

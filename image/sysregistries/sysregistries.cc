@@ -372,10 +372,9 @@ bool endsName(std::string_view name, size_t at) {
 std::optional<size_t> refMatchingPrefix(std::string_view name, std::string_view prefix) {
   size_t end = prefix.size();
   if (prefix.starts_with("*.")) {
-    const std::string_view domain = prefix.substr(1);
-    const size_t found = name.find(domain);
-    if (found == name.npos || name.substr(0, found).find('/') != name.npos) return {};
-    end = found + domain.size();
+    const std::string_view host = name.substr(0, name.find_first_of("/:@"));
+    if (!host.ends_with(prefix.substr(1))) return {};
+    end = host.size();
   } else if (!name.starts_with(prefix)) {
     return {};
   }

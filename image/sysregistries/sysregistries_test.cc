@@ -76,6 +76,8 @@ pull-from-mirror = "tag-only"
        "insecure:x.y.corp.test/app:1"},
       {"[[registry]]\nprefix='*.corp.test'", "corp.test/app:1", "none"},
       {"[[registry]]\nprefix='*.corp.test'", "x.corp.test.evil/app:1", "none"},
+      {"[[registry]]\nprefix='*.corp.test'\nblocked=true", "a.corp.tests.corp.test:5000/app:1",
+       "blocked a.corp.tests.corp.test:5000/app:1"},
       {"[[registry]]\nprefix='*.b.test'\nlocation='w.test'\n[[registry]]\nprefix='x.b.test'\nlocation='n."
        "test'",
        "x.b.test/i:1", "w.test/i:1"},

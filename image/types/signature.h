@@ -1,6 +1,7 @@
 // Signatures as they are stored, in one of two formats. Nothing here is verified: every accessor says so.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <optional>
 #include <string>
@@ -34,6 +35,9 @@ std::string_view FormatID(const Signature& signature);
 // The one byte form in which the tool stores a signature of any format.
 std::string Blob(const Signature& signature);
 Result<Signature> FromBlob(std::string_view blob);
+
+// About what it takes in memory, to be charged where one image can bring many.
+int64_t MemorySize(const Signature& signature);
 
 // What a destination reports when it cannot store a signature of that format.
 Error UnsupportedFormatError(const Signature& signature);

@@ -13,6 +13,8 @@ TEST(Signature, StoredForm) {
     std::string blob;
   } cases[] = {
       {SimpleSigning{"\x89\x01\0x"s}, "\x89\x01\0x"s},
+      {SimpleSigning{"no packet"}, "\0simple-signing\nno packet"s},
+      {SimpleSigning{""}, "\0simple-signing\n"s},
       {Sigstore{"a/b", "\xff<"s, std::map<std::string, std::string>{{"z", "1"}, {"a", "&"}}},
        "\0sigstore-json\n"s + R"({"mimeType":"a/b","payload":"/zw=","annotations":{"a":"\u0026","z":"1"}})"},
       {Sigstore{"a/b", {}, {}},

@@ -52,6 +52,17 @@ crypto::Certificate certificate(std::string_view der) {
 
 // ---- Encrypted PEM ----
 
+// One wrong password in 256 leaves something that looks like padding, so what was in front of it decides.
+bool isOneSequence(std::string_view der) {
+  const unsigned char* at = crypto::Bytes(der);
+  long size = 0;
+  int type = 0, tag_class = 0;
+  const int form = ASN1_get_object(&at, &size, &type, &tag_class, static_cast<long>(der.size()));
+  ERR_clear_error();
+  return form == V_ASN1_CONSTRUCTED && type == V_ASN1_SEQUENCE &&
+         at + size == crypto::Bytes(der) + der.size();
+}
+
 Result<Secret> decrypted(crypto::PemBlock block, const Secret& password) {
   const auto give = [](char* buffer, int size, int, void* secret) {
     const std::string& text = static_cast<const Secret*>(secret)->Reveal();
@@ -145,7 +156,8 @@ Result<AnyKey> ParsePrivateKey(std::string_view data, const Secret& password, st
     if (block->headers.find("DEK-Info") != std::string::npos) {
       if (password.Empty()) return Errorf("{}: Missing password for encrypted private key", prefix);
       auto plain = decrypted(std::move(*block), password);
-      if (!plain) return Errorf("{}: Wrong password: could not decrypt private key", prefix);
+      if (!plain || !isOneSequence(plain->Reveal()))
+        return Errorf("{}: Wrong password: could not decrypt private key", prefix);
       der = std::move(*plain);
     }
     if (auto key = pkcs8(der.Reveal())) return key;

@@ -92,14 +92,20 @@ class Session {
     slots.resize(std::min<size_t>(count, slots.size()));
     const auto token = uri.PathAttribute("token");
     if (!token) return Errorf("Missing 'token' attribute since 'slot-id' was not given");
+    std::vector<Error> failures;
     for (const CK_SLOT_ID slot : slots) {
       CK_TOKEN_INFO info;
       if (session.module_->C_GetTokenInfo(slot, &info) != CKR_OK) continue;
       std::string_view label(reinterpret_cast<const char*>(info.label), sizeof info.label);
       label = label.substr(0, label.find_last_not_of(' ') + 1);
-      if (label == *token && session.pkcs11OpenSession(slot, login.pin)) return session;
+      if (label != *token) continue;
+      const Status opened = session.pkcs11OpenSession(slot, login.pin);
+      if (opened) return session;
+      failures.push_back(opened.error());
     }
-    return Errorf("Could not create session to any slot{}", login.pin.Empty() ? "" : " and/or log in");
+    return Error(
+        fmt::format("Could not create session to any slot{}", login.pin.Empty() ? "" : " and/or log in"),
+        std::move(failures));
   }
 
   void pkcs11Logout() {
@@ -176,10 +182,12 @@ class Session {
     TRY(check(module_->C_OpenSession(slot, CKF_SERIAL_SESSION | CKF_RW_SESSION, nullptr, nullptr, &session_)),
         "OpenSession to slot {} failed", slot);
     if (pin.Empty()) return {};
-    Status status = check(module_->C_Login(session_, CKU_USER, bytes(pin.Reveal()), pin.Reveal().size()));
-    if (!status) module_->C_CloseSession(session_);
-    TRY(status, "Could not login to device");
-    return {};
+    const CK_RV result = module_->C_Login(session_, CKU_USER, bytes(pin.Reveal()), pin.Reveal().size());
+    if (result == CKR_OK) return {};
+    module_->C_CloseSession(session_);
+    std::vector<Error> causes = {check(result).error()};
+    if (result >= CKR_PIN_INCORRECT && result <= CKR_PIN_LOCKED) causes.emplace_back(ErrLoginRefused);
+    return Error(fmt::format("Could not login to device: {}", causes[0]), causes);
   }
 
   // One of the two operations: the first call asks for the size of the result.

@@ -10,6 +10,9 @@
 
 namespace mirkal::pkcs11 {
 
+// The token did not take the PIN.
+inline constexpr Sentinel ErrLoginRefused{"login refused"};
+
 // The padding of RSA-OAEP, by its hash: the mask uses the same one, and the label is empty.
 enum class Oaep { kSha1, kSha256 };
 

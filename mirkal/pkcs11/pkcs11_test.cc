@@ -98,21 +98,40 @@ TEST(Pkcs11, FindsTheConfiguration) {
   EXPECT_EQ(with("").error().Message(), "No mirkal config file was found");
 }
 
-TEST(Pkcs11, ExplainsWhyNoKeyFits) {
-  const Pkcs11Config config{{"/usr/lib/softhsm"}, {"/usr/lib/softhsm/"}};
-  const Scratch scratch;  // the machine's own tokens are for root only
-  const std::string module =
-      "module:\n  env:\n    SOFTHSM2_CONF: " +
-      scratch.Write("softhsm.conf", "directories.tokendir = " + scratch.Path() + "\n") + "\n";
-  const auto decrypt = [&](const std::string& path, const std::string& recipient) {
+// The machine's own tokens are for root only.
+class Pkcs11Tokens : public testing::Test {
+ protected:
+  // Why it failed.
+  std::string decrypt(const std::string& path, const std::string& recipient, const std::string& pin = "1") {
     std::vector<Pkcs11KeyFileObject> keys;
-    keys.push_back(
-        ParsePkcs11KeyFile(keyFile("pkcs11:" + path + "?module-name=softhsm2&pin-value=1") + module).value());
+    keys.push_back(ParsePkcs11KeyFile(keyFile("pkcs11:" + path + "?module-name=softhsm2&pin-value=" + pin) +
+                                      "module:\n  env:\n    SOFTHSM2_CONF: " + softhsm + "\n")
+                       .value());
     const Error error =
         Decrypt(Context(), keys, config, R"({"version":0,"recipients":[)" + recipient + "]}").error();
     return ReplaceAll(error.Message(), "Could not find a pkcs11 key for decryption:\n", "");
-  };
+  }
+
+  const Pkcs11Config config{{"/usr/lib/softhsm"}, {"/usr/lib/softhsm/"}};
   const std::string good = R"({"version":0,"blob":"QQ==","hash":"sha256"})";
+  const Scratch scratch;
+  const std::string softhsm =
+      scratch.Write("softhsm.conf", "directories.tokendir = " + scratch.Path() + "\n");
+};
+
+// Each layer would bring a token that counts nearer to locking itself.
+TEST_F(Pkcs11Tokens, SeeAWrongPinOnce) {
+  const std::string slot(
+      TrimSpace(scratch.Run("export SOFTHSM2_CONF=$PWD/softhsm.conf; softhsm2-util --init-token --free "
+                            "--label t --pin 1234 --so-pin 5678 | sed -n 's/.*to slot /slot-id=/p'")));
+  const std::string refused = " : Could not login to device: pkcs11: 0xa0: CKR_PIN_INCORRECT\n";
+  EXPECT_TRUE(decrypt(slot + ";object=a", good, "4321").ends_with(refused));
+  scratch.Run("rm -r */");
+  EXPECT_TRUE(decrypt(slot + ";object=b", good, "4321").ends_with(refused)) << "the token was asked again";
+  EXPECT_TRUE(decrypt(slot + ";object=b", good, "1234").ends_with("CKR_SLOT_ID_INVALID\n"));
+}
+
+TEST_F(Pkcs11Tokens, ExplainWhyNoKeyFits) {
   EXPECT_EQ(decrypt("slot-id=4294967296", good),
             "pkcs11:slot-id=4294967296?module-name=softhsm2 : slot-id is larger than 32 bit\n");
   EXPECT_TRUE(decrypt("slot-id=4294967295", good)

@@ -3,9 +3,11 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <map>
 #include <tuple>
 
 #include "base/crypto.h"
+#include "base/digest.h"
 #include "base/file.h"
 #include "base/json.h"
 #include "base/process.h"
@@ -41,9 +43,10 @@ struct Answer {
   std::string error;  // empty: it worked
   json::Bytes data;
   std::string hash;
+  bool login_refused = false;
   static constexpr auto JsonFields() {
     return std::tuple(Field("error", &Answer::error), Field("data", &Answer::data),
-                      Field("hash", &Answer::hash));
+                      Field("hash", &Answer::hash), Field("loginRefused", &Answer::login_refused));
   }
 };
 
@@ -78,29 +81,51 @@ void entry(int, char**) {
   FileReader in{Fd(dup(STDIN_FILENO))};
   const auto text = ReadAtMost(in, kMessageLimit);
   const auto order = text ? json::Decode<Order>(*text) : Result<Order>(text.error());
-  const auto answer = order ? carryOut(*order) : Result<Answer>(order.error());
-  const Status written =
-      WriteAll(out.Get(), json::Encode(answer ? *answer : Answer{answer.error().Message(), {}, ""}));
+  const auto carried_out = order ? carryOut(*order) : Result<Answer>(order.error());
+  const Answer answer = carried_out ? *carried_out
+                                    : Answer{.error = carried_out.error().Message(),
+                                             .login_refused = carried_out.error().Is(ErrLoginRefused)};
+  const Status written = WriteAll(out.Get(), json::Encode(answer));
   _exit(written ? 0 : 1);  // without the destructors of a module that was left in the middle of something
+}
+
+// What decides whether a login works: the token and the PIN, whichever key is wanted.
+digest::Digest loginOf(const Pkcs11KeyFileObject& key) {
+  const auto query = [&key](const char* name) { return key.Uri.QueryAttribute(name); };
+  const std::vector<std::optional<std::string>> login = {key.Uri.PathAttribute("slot-id"),
+                                                         key.Uri.PathAttribute("token"),
+                                                         query("module-name"),
+                                                         query("module-path"),
+                                                         query("pin-value"),
+                                                         query("pin-source")};
+  return digest::FromBytes(json::Encode(login) + json::Encode(key.Environment));
+}
+
+Result<Answer> runModule(const Context& ctx, const Order& order) {
+  const auto output = TRY(RunProcess(ctx, reexec::Command({kEntry}), json::Encode(order), kMessageLimit));
+  if (!output.status) {
+    return Errorf("the PKCS#11 module failed: {}: {}", Wrap(output.status.error()), TrimSpace(output.err));
+  }
+  return TRY(json::Decode<Answer>(output.out), "reading the answer of a PKCS#11 module");
 }
 
 Result<Answer> ask(const Context& ctx, const Pkcs11KeyFileObject& key, const Pkcs11Config& config,
                    Order order) {
   static Semaphore one_at_a_time(1);
+  // Every layer asks, and a token locks itself after a few wrong PINs: none is shown to it twice.
+  static auto* refused = new std::map<digest::Digest, Answer>;
   order.uri = key.Uri.Text().Reveal();
   order.environment = key.Environment;
   order.module_directories = config.ModuleDirectories;
   order.allowed_module_paths = config.AllowedModulePaths;
 
+  const digest::Digest login = loginOf(key);
   TRY(one_at_a_time.Acquire(ctx));
-  const auto output = RunProcess(ctx, reexec::Command({kEntry}), json::Encode(order), kMessageLimit);
+  const auto known = refused->find(login);
+  const auto answer = known == refused->end() ? runModule(ctx, order) : known->second;
+  if (answer && answer->login_refused) refused->emplace(login, *answer);
   one_at_a_time.Release();
-  if (!output) return output.error();
-  if (!output->status) {
-    return Errorf("the PKCS#11 module failed: {}: {}", Wrap(output->status.error()), TrimSpace(output->err));
-  }
-  Answer answer = TRY(json::Decode<Answer>(output->out), "reading the answer of a PKCS#11 module");
-  if (!answer.error.empty()) return Error(answer.error);
+  if (answer && !answer->error.empty()) return Error(answer->error);
   return answer;
 }
 

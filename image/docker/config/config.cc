@@ -3,6 +3,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <optional>
@@ -203,6 +204,21 @@ struct Change {
 };
 using Edit = std::function<Result<Change>(EditedFile&)>;
 
+// The file that is replaced: a link stays, and a target that is not there yet is made.
+Result<std::string> behindLinks(const std::string& path) {
+  constexpr int kMostLinks = 40;  // as for the kernel
+  const std::filesystem::path given = TRY(path::Absolute(path));
+  std::filesystem::path file = given;
+  for (int links = 0; links < kMostLinks; ++links) {
+    std::error_code no_link;
+    const auto target = std::filesystem::read_symlink(file, no_link);
+    if (no_link) break;
+    file = file.parent_path() / target;
+  }
+  if (file == given) return path;
+  return path::Join(TRY(RealPath(file.parent_path())), file.filename().string());
+}
+
 // Two logins at once must not undo each other. The lock is on the directory, so that it leaves no file, and
 // is given up after a while: a login does not fail for its sake.
 Fd lockDirectoryOf(const std::string& file) {
@@ -241,8 +257,9 @@ Result<std::string> modifyJSON(const SystemContext& sys, const Edit& edit) {
   const auto [path, chosen] = TRY(getPathToAuth(sys));
   if (path.legacy_format) return Errorf("writes to {} using legacy format are not supported", path.path);
   TRY(MkdirAll(path::Dir(path.path), 0700));
-  const Fd lock = lockDirectoryOf(path.path);
   const std::string quoted = Quote(path.path);
+  const std::string written = TRY(behindLinks(path.path), "writing to file {}", quoted);
+  const Fd lock = lockDirectoryOf(written);
   TRY(parse(path), "reading JSON file {}", quoted);  // one that no look-up can read is not written either
   const std::string text = TRY(readOrEmpty(path.path), "reading JSON file {}", quoted);
   auto members = TRY(json::Decode<Members>(text), "reading JSON file {}", quoted);
@@ -250,7 +267,7 @@ Result<std::string> modifyJSON(const SystemContext& sys, const Edit& edit) {
   const Change change = TRY(edit(file), "updating {}", quoted);
   eraseMember(members, "auths");
   if (file.cred_helpers.empty()) eraseMember(members, "credHelpers");
-  if (change.write) TRY(write(path.path, std::move(members), file.auths));
+  if (change.write) TRY(write(written, std::move(members), file.auths));
   return change.description.empty() ? path.path : change.description;
 }
 
@@ -259,7 +276,8 @@ Result<std::string> modifyDockerConfigJSON(const SystemContext& sys, const Edit&
   const std::string& path = sys.DockerCompatAuthFilePath;
   const std::string quoted = Quote(path);
   TRY(MkdirAll(path::Dir(path), 0700));
-  const Fd lock = lockDirectoryOf(path);
+  const std::string written = TRY(behindLinks(path), "writing to file {}", quoted);
+  const Fd lock = lockDirectoryOf(written);
   const std::string text = TRY(readOrEmpty(path));
   auto members = TRY(json::Decode<Members>(text), "unmarshaling JSON at {}", quoted);
   EditedFile file;
@@ -269,7 +287,7 @@ Result<std::string> modifyDockerConfigJSON(const SystemContext& sys, const Edit&
     TRY(json::DecodeInto(helpers->second.text, file.cred_helpers),
         "unmarshaling \"credHelpers\" in JSON at {}", quoted);
   const Change change = TRY(edit(file), "updating {}", quoted);
-  if (change.write) TRY(write(path, std::move(members), file.auths));
+  if (change.write) TRY(write(written, std::move(members), file.auths));
   return change.description.empty() ? path : change.description;
 }
 
@@ -430,7 +448,13 @@ Status RemoveAuthentication(const Context& ctx, const SystemContext& sys, std::s
   const Edit remove = [&](EditedFile& file) -> Result<Change> {
     if (const auto helper = file.cred_helpers.find(editing.key); helper != file.cred_helpers.end())
       TRY(removeFromHelper(ctx, helper->second, editing, removed));
-    if (file.auths.erase(editing.key) > 0) removed = true;
+    // Other programs spell a registry in other ways, and a look-up would still find it there.
+    const std::string registry = normalizeAuthFileKey(editing.key, false);
+    const size_t erased = std::erase_if(file.auths, [&](const auto& entry) {
+      return entry.first == editing.key ||
+             (!editing.namespaced && normalizeAuthFileKey(entry.first, false) == registry);
+    });
+    if (erased > 0) removed = true;
     return Change{.write = true};
   };
   std::vector<Error> errors;

@@ -185,6 +185,34 @@ TEST_F(Credentials, AreStoredAndRemoved) {
   EXPECT_EQ(Get("docker.io/library/x"), "me/pw/");
 }
 
+// After a logout nothing may find the password: under no other name of the registry, and behind no link.
+TEST_F(Credentials, AreRemovedForGood) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"reg.test", "https://reg.test/v1/"},
+      {"reg.test", "http://reg.test"},
+      {"docker.io", "https://index.docker.io/v1/"},
+  };
+  const std::string kept = Entry("reg.test/ns", "ns:2") + "," + Entry("https://reg.test.other", "o:3");
+  for (const auto setting : {&SystemContext::AuthFilePath, &SystemContext::DockerCompatAuthFilePath}) {
+    sys.*setting = scratch.Path("link.json");
+    for (const auto& [key, stored] : cases) {
+      scratch.Run("ln -sf docker/target.json link.json");
+      scratch.Write("docker/target.json", Auths({Entry(stored, "u:1"), kept}));
+      EXPECT_EQ(Get(key), "u/1/") << stored;
+      EXPECT_TRUE(RemoveAuthentication({}, sys, key)) << stored;
+      EXPECT_EQ(Get(key), "//") << stored;
+      EXPECT_EQ(scratch.Run("tr -d ' \\t\\n' < docker/target.json"),
+                Auths({Entry("https://reg.test.other", "o:3"), Entry("reg.test/ns", "ns:2")}));
+    }
+    // The target may be missing.
+    scratch.Run("rm docker/target.json");
+    EXPECT_EQ(*SetCredentials({}, sys, "reg.test", "u", Secret("1")), sys.*setting);
+    EXPECT_EQ(scratch.Run("readlink link.json; grep -c reg.test docker/target.json"),
+              "docker/target.json\n1\n");
+    (sys.*setting).clear();
+  }
+}
+
 TEST_F(Credentials, LeaveTheRestOfTheFile) {
   const std::string before =
       R"({"auths":{"o.test":{"username":"u","password":"p","email":"e"}},"credHelpers":{"h.test":"keeper"},)"

@@ -172,12 +172,13 @@ cat no-authority.pem root.pem >no-authority.chain
   }
 
   // `sources` as policy.json has them, with names of our files after a '@'.
-  static Status Ask(const std::string& sources, const std::vector<::Signature>& signatures) {
+  static Status Ask(const std::string& sources, const std::vector<::Signature>& signatures,
+                    const Context& ctx = {}) {
     const auto policy = NewPolicyFromBytes(R"({"default":[{"type":"sigstoreSigned",)" +
                                            ReplaceAll(sources, "\"@", "\"" + work_->Path()) + "}]}");
     if (!policy) return policy.error();
     TestImage image(kName, kManifest, signatures);
-    return NewPolicyContext(*policy)->IsRunningImageAllowed({}, image);
+    return NewPolicyContext(*policy)->IsRunningImageAllowed(ctx, image);
   }
 
   static Scratch* work_;
@@ -190,11 +191,21 @@ const std::string kFulcio =
     R"("fulcio":{"caPath":"@root.pem","oidcIssuer":"https://login.example","subjectEmail":"me@example.org"},)"
     R"("rekorPublicKeyPath":"@log.pub")";
 
+// An image may come with thousands, and nobody has refused it yet.
+TEST_F(SigstoreSignatures, AreNotAllTriedInVain) {
+  Cancelable cancelled;
+  cancelled.Cancel();
+  const Status ended = Ask(kKey, {Make("stranger"), Make("signer")}, cancelled.Get());
+  ASSERT_FALSE(ended);
+  EXPECT_TRUE(ended.error().Is(ErrCanceled)) << MessageOf(ended);
+}
+
 TEST_F(SigstoreSignatures, SignaturesByKeys) {
   ::Sigstore no_signature = Make("signer"), damaged = no_signature, changed = no_signature,
              no_base64 = no_signature;
   no_signature.untrusted_annotations->clear();
-  (*damaged.untrusted_annotations)[kSignatureAnnotation].replace(20, 1, "/");
+  char& inside = (*damaged.untrusted_annotations)[kSignatureAnnotation][20];
+  inside = inside == 'A' ? 'B' : 'A';
   (*no_base64.untrusted_annotations)[kSignatureAnnotation] = "?";
   changed.untrusted_payload = Payload(kDigest, kName, "{}");
   const std::string failed = "cryptographic signature verification failed: *";
