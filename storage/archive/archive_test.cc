@@ -560,6 +560,11 @@ TEST_F(ArchiveTest, OwnersTimesAndAttributesInHeaders) {
   const tar::Header mapped = header({.UIDMaps = map, .GIDMaps = map, .CopyPass = true}, "f");
   EXPECT_TRUE(mapped.Uid == 5 && mapped.Gid == 6 && mapped.ModTime.Nanoseconds() == 750000000);
   EXPECT_EQ(header({.UIDMaps = map, .GIDMaps = map}, ".wh.g").Uid, 1005);
+  run("mknod s/deleted c 0 0; mknod s/unpacked c 0 0; chown 1005:1006 s/unpacked");
+  const TarOptions overlay{.UIDMaps = map, .GIDMaps = map, .WhiteoutFormat = WhiteoutFormat::kOverlay};
+  const tar::Header deleted = header(overlay, ".wh.deleted");
+  EXPECT_TRUE(deleted.Name == ".wh.deleted" && deleted.Uid == 0) << "by the host's root, who is not mapped";
+  EXPECT_EQ(header(overlay, ".wh.unpacked").Uid, 5);
   const tar::Header plain = header({.ChownOpts = idtools::IDPair{8, 9}}, "f");
   EXPECT_TRUE(plain.Uid == 8 && plain.Gid == 9 && plain.ModTime == Time::FromUnix(1000000000));
   std::string attributes;
