@@ -47,6 +47,11 @@ inline constexpr int64_t kTarExtension = 1 << 20;
 // Levels of directories in a layer: as many as the longest path can name. Only links lead deeper, and every
 // walk of a tree pays for a level with a descriptor and a piece of its stack.
 inline constexpr int kTreeDepth = 2048;
+// The names of an archive's directories, which get their times when all is unpacked: those of a million are
+// some 100 MB.
+inline constexpr int64_t kDirectoryNames = 256 << 20;
+// The headers of the files that a layer of aufs has kept for its hard links: room for a quarter of a million.
+inline constexpr int64_t kLinkTargets = 128 << 20;
 // Configuration and key files that the user names: a keyring with all developers of a distribution is some 30
 // MiB.
 inline constexpr int64_t kConfiguration = 128 << 20;

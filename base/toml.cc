@@ -2,6 +2,9 @@
 
 #include <toml++/toml.h>
 
+#include <algorithm>
+#include <functional>
+#include <numeric>
 #include <set>
 #include <sstream>
 
@@ -60,15 +63,20 @@ struct TomlTable::Place {
 
 TomlTable::TomlTable(Place place) : place_(std::make_shared<const Place>(std::move(place))) {}
 
-// The library limits the nesting of values, but recurses without a bound over the parts of a dotted key.
+// The library limits the nesting of values, but recurses without a bound over the parts of dotted keys. A key
+// stands on one line, so those that lead to a value, and their header, are on so many lines at most.
 static Status checkDots(std::string_view text) {
-  constexpr int kMostDots = 5000;
-  int line = 1, dots = 0;
+  constexpr size_t kLines = TOML_MAX_NESTED_VALUES + 1;
+  constexpr int kMostDots = 20'000;
+  std::vector<int> dots = {0};
   for (const char c : text) {
-    if (c == '\n') ++line, dots = 0;
-    if (c == '.' && ++dots > kMostDots) return Errorf("line {}: more than {} dots", line, kMostDots);
+    if (c == '.') ++dots.back();
+    if (c == '\n' && dots.back() > 0) dots.push_back(0);
   }
-  return {};
+  const auto end = dots.begin() + static_cast<ptrdiff_t>(std::min(kLines, dots.size()));
+  std::ranges::nth_element(dots, end, std::greater());
+  if (std::accumulate(dots.begin(), end, 0) <= kMostDots) return {};
+  return Errorf("more than {} dots on {} lines", kMostDots, kLines);
 }
 
 Result<TomlTable> TomlTable::Read(const std::string& path) {

@@ -4,11 +4,17 @@
 
 #include "tests/support/scratch.h"
 
-TEST(Toml, AKeyOfEndlessPartsIsAnError) {
+TEST(Toml, KeysOfEndlessPartsAreAnError) {
   const Scratch scratch;
-  for (const auto& [parts, fine] : {std::pair(5000, true), {400'000, false}}) {
+  const struct {
+    int parts, nested;
+    bool fine;
+  } cases[] = {{5000, 1, true}, {400'000, 1, false}, {4900, 101, false}, {20, 101, true}};
+  for (const auto& [parts, nested, fine] : cases) {
     std::string key = "a";
     for (int i = 1; i < parts; ++i) key += ".a";
-    EXPECT_EQ(TomlTable::Read(scratch.Write("file", key + " = 1")).has_value(), fine);
+    std::string text = key + " = 1";
+    for (int i = 1; i < nested; ++i) text = key + " = [\n{" + text + "}]";
+    EXPECT_EQ(TomlTable::Read(scratch.Write("file", text)).has_value(), fine) << parts << " " << nested;
   }
 }

@@ -1,6 +1,5 @@
 #include "cmd/ferrik/interruption.h"
 
-#include <poll.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -8,13 +7,18 @@
 #include <csignal>
 
 #include "base/file.h"
+#include "base/poll.h"
 #include "base/task.h"
 
 namespace ferrik {
 
 namespace {
 
-constexpr int kCleanUpMilliseconds = 10'000;
+using std::chrono::seconds;
+
+// One Ctrl-C may arrive several times: from the terminal, and from the process that has started this one.
+constexpr auto kEcho = seconds(1);
+constexpr auto kCleanUp = seconds(10);
 
 std::atomic<int> g_received = 0;
 int g_wake = -1;
@@ -24,6 +28,19 @@ void onSignal(int signal) {
   g_received = signal;
   [[maybe_unused]] const ssize_t n = write(g_wake, "", 1);
   errno = saved;
+}
+
+// For those of our signals that `from` handles now: one that is ignored stays so.
+void changeHandler(void (*from)(int), void (*to)(int)) {
+  struct sigaction action = {};
+  action.sa_handler = to;
+  action.sa_flags = SA_RESTART;
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+    struct sigaction present;
+    if (sigaction(signal, nullptr, &present) == 0 && present.sa_handler == from) {
+      sigaction(signal, &action, nullptr);
+    }
+  }
 }
 
 [[noreturn]] void dieOf(int signal) {
@@ -39,7 +56,10 @@ class Watch {
     static Watch watch;
     return watch;
   }
-  ~Watch() { done_.write = Fd(); }
+  ~Watch() {
+    changeHandler(onSignal, SIG_DFL);
+    done_.write = Fd();
+  }
   const Context& Interruptible() const { return cancelable_.Get(); }
 
  private:
@@ -55,25 +75,21 @@ class Watch {
       return {};
     });
     if (!task_.Started()) return;  // likewise
-
-    struct sigaction action = {};
-    action.sa_handler = onSignal;
-    action.sa_flags = static_cast<int>(SA_RESETHAND) | SA_RESTART;
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
-      struct sigaction present;
-      if (sigaction(signal, nullptr, &present) == 0 && present.sa_handler == SIG_DFL) {
-        sigaction(signal, &action, nullptr);
-      }
-    }
+    changeHandler(SIG_DFL, onSignal);
   }
 
   void watch() {
+    const Poller poller{Context()};
     pollfd events[] = {{done_.read.Get(), 0, 0}, {wake_.read.Get(), POLLIN, 0}};
-    while (poll(events, 2, -1) < 0) {
-    }
-    if (events[0].revents) return;
+    const std::span<pollfd> all(events), done = all.first(1);
+    static_cast<void>(poller.Wait(all));
+    if (done[0].revents) return;
     cancelable_.Cancel();
-    if (poll(events, 1, kCleanUpMilliseconds) == 0) dieOf(g_received);
+    static_cast<void>(poller.Wait(done, kEcho));
+    if (done[0].revents) return;
+    changeHandler(onSignal, SIG_DFL);  // whoever sends another one insists
+    static_cast<void>(poller.Wait(done, kCleanUp - kEcho));
+    if (!done[0].revents) dieOf(g_received);
   }
 
   Cancelable cancelable_;

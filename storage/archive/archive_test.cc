@@ -2,9 +2,11 @@
 #include "storage/archive/archive.h"
 
 #include <fcntl.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+#include <malloc.h>
 #include <sys/fsuid.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -270,6 +272,11 @@ TEST_F(ArchiveTest, AppliesLayers) {
   EXPECT_EQ(*ReadFile(in("t/g"), 100), "linked");
   StringReader broken(Archive({{"g => .wh..wh.plnk/13"}}));
   EXPECT_EQ(UnpackLayer(in("t"), broken).error().Message(), "invalid aufs hardlink");
+  std::vector<Member> endless(20, {".wh..wh.plnk/1"});
+  for (int i = 0; i < 60'000; ++i) endless.front().records[std::to_string(i)] = "x";
+  for (Member& member : endless) member.records = endless.front().records;
+  StringReader greedy(Archive(endless));
+  EXPECT_THAT(MessageOf(UnpackLayer(in("t"), greedy)), testing::HasSubstr("more than"));
   StringReader sized(Archive({{"a", "0123456789"}, {"b/"}, {"b/.wh.c"}, {"c", "01234"}}));
   EXPECT_EQ(*UnpackLayer(in("t"), sized), 15);
 }
@@ -324,9 +331,12 @@ TEST_F(ArchiveTest, OptionsOfExtraction) {
            {{prefix + "user.a", std::string("\0b", 2)}, {prefix + "security.selinux", "x"}}},
           {"dev", "", 0644, 0, tar::kCharDevice}},
          {.InUserNS = true});
-  unpack({{"f -> g", "", 0644, 0, 0, {{prefix + "system.none", "x"}}}}, {});
+  std::map<std::string, std::string> unknown;
+  for (int i = 0; i < 1000; ++i) unknown[prefix + "system.none" + std::to_string(i)] = "x";
+  unpack({{"f -> g", "", 0644, 0, 0, unknown}}, {});
   logging::Capture(nullptr);
   EXPECT_NE(log.find("ignored xattrs in archive: underlying filesystem doesn't support them"), log.npos);
+  EXPECT_LT(log.size(), 3000u) << "a few of them tell enough";
 
   const TarOptions careful{.NoOverwriteDirNonDir = true};
   for (const bool directory_first : {true, false}) {
@@ -384,6 +394,44 @@ TEST_F(ArchiveTest, DepthIsLimited) {
   EXPECT_FALSE(directory::Usage(in("t")));
   StringReader opaque(Archive({{".wh..wh..opq"}}));
   EXPECT_TRUE(too_deep(UnpackLayer(in("t"), opaque)));
+}
+
+// Whatever names an archive has for a directory, however often: the last entry holds, and only that is kept.
+TEST_F(ArchiveTest, DirectoriesGetTheirTimesAtTheEnd) {
+  const auto extractor = Extractor::New(root_, {.change_owner = false}).value();
+  const auto create = [&](const std::string& name, char type, int64_t time, const std::string& target = "") {
+    StringReader none("");
+    const tar::Header header{
+        .Typeflag = type, .Name = name, .Linkname = target, .Mode = 0755, .ModTime = Time::FromUnix(time)};
+    const Status created = extractor->Create(name, header, none);
+    ASSERT_TRUE(created) << name << ": " << created.error().Message();
+  };
+  create("d/x", tar::kDirectory, 1);
+  create("link", tar::kSymlink, 2, "d");
+  create("link/x", tar::kDirectory, 3);
+  create("d/x/f", tar::kRegular, 4);
+  for (const char type : {tar::kDirectory, tar::kRegular, tar::kDirectory}) create("again", type, type);
+
+  std::string deep(200, 'd');
+  for (int level = 0; level < 4; ++level) deep += "/" + deep.substr(0, 200);
+  create(deep, tar::kDirectory, 5);
+  const auto allocated = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  const size_t before = allocated();
+  for (int i = 0; i < 2000; ++i) create(deep, tar::kDirectory, i);
+  EXPECT_LT(allocated(), before + 100'000);
+
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  const Status unfinished = extractor->Finish();
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_FALSE(unfinished) << "a directory that cannot be opened is not one that has gone";
+  ASSERT_TRUE(extractor->Finish());
+  const auto time = [&](const std::string& name) { return system::Lstat(in(name))->mtim.tv_sec; };
+  EXPECT_EQ(time("d/x"), 3);
+  EXPECT_EQ(time("again"), tar::kDirectory);
+  EXPECT_EQ(time(deep), 1999);
 }
 
 TEST_F(ArchiveTest, OrdinaryUserUnpacksWhatIsReadOnly) {
@@ -512,6 +560,11 @@ TEST_F(ArchiveTest, OwnersTimesAndAttributesInHeaders) {
   const tar::Header mapped = header({.UIDMaps = map, .GIDMaps = map, .CopyPass = true}, "f");
   EXPECT_TRUE(mapped.Uid == 5 && mapped.Gid == 6 && mapped.ModTime.Nanoseconds() == 750000000);
   EXPECT_EQ(header({.UIDMaps = map, .GIDMaps = map}, ".wh.g").Uid, 1005);
+  run("mknod s/deleted c 0 0; mknod s/unpacked c 0 0; chown 1005:1006 s/unpacked");
+  const TarOptions overlay{.UIDMaps = map, .GIDMaps = map, .WhiteoutFormat = WhiteoutFormat::kOverlay};
+  const tar::Header deleted = header(overlay, ".wh.deleted");
+  EXPECT_TRUE(deleted.Name == ".wh.deleted" && deleted.Uid == 0) << "by the host's root, who is not mapped";
+  EXPECT_EQ(header(overlay, ".wh.unpacked").Uid, 5);
   const tar::Header plain = header({.ChownOpts = idtools::IDPair{8, 9}}, "f");
   EXPECT_TRUE(plain.Uid == 8 && plain.Gid == 9 && plain.ModTime == Time::FromUnix(1000000000));
   std::string attributes;

@@ -47,6 +47,17 @@ Result<bool> ConvertReadWithHandler(const tar::Header& header, const std::string
   return false;
 }
 
+size_t WeightOf(const tar::Header& header) {
+  size_t weight = header.Name.size() + header.Linkname.size() + header.Uname.size() + header.Gname.size();
+  for (const auto& [key, value] : header.PaxRecords) weight += key.size() + value.size() + 128;
+  return weight;
+}
+
+bool LeadsNowhere(const Error& error) {
+  const int number = error.Errno();
+  return number == ENOENT || number == ENOTDIR || number == ELOOP;
+}
+
 // ---- What an entry's header is applied to ----
 
 namespace {
@@ -295,8 +306,7 @@ Status Extractor::putOff(const Place& place, const std::string& name, const tar:
   TRY(ReadFull(content, bytes));
   // A directory that stays open for the backlog weighs so much that there are never many.
   size_t weight = parent_.fd.use_count() == 1 ? Backlog::kBatchWeight / 16 : 4096;
-  weight += bytes.size() + name.size() + header.Name.size() + header.Linkname.size();
-  for (const auto& [key, value] : header.PaxRecords) weight += key.size() + value.size() + 128;
+  weight += bytes.size() + name.size() + WeightOf(header);
   return backlog_.Add(
       weight, [=, this, directory = parent_.fd, entry = place.name, bytes = std::move(bytes)]() -> Status {
         Fd file(openat(directory->Get(), entry.c_str(), kNewFile, mode & 0777));
@@ -390,14 +400,17 @@ Status Extractor::Create(const std::string& name, const tar::Header& header, Rea
       const bool is_new = TRY(createDirectory(place, name, mode));
       if (!is_new && settings_.replace_attributes) TRY(dropAttributes(target, header, name));
       TRY(target.Look(fullName(name)));
-      if (is_new) new_directories_.emplace(target.info.st_dev, target.info.st_ino);
+      const Identity identity(target.info.st_dev, target.info.st_ino);
+      if (is_new) new_directories_.insert(identity);
       const int depth = name == "." ? 0 : TRY(depthOf(place.directory)) + 1;
-      directories_.push_back({.name = name,
-                              .depth = depth,
-                              .inode = target.info.st_ino,
-                              .owner_rights = mode & S_IRWXU,
-                              .accessed = header.AccessTime,
-                              .modified = header.ModTime});
+      Unfinished& directory = directories_[identity];
+      TRY(directory_names_.Take(std::ssize(name) - std::ssize(directory.name)));
+      directory = {.name = name,
+                   .depth = depth,
+                   .entry = ++directory_entries_,
+                   .owner_rights = mode & S_IRWXU,
+                   .accessed = header.AccessTime,
+                   .modified = header.ModTime};
       break;
     }
     default: {
@@ -466,6 +479,7 @@ Status Extractor::applyHeader(const Target& created, const tar::Header& header, 
 }
 
 Status Extractor::applyAttributes(const Target& target, const tar::Header& header, const std::string& name) {
+  constexpr size_t kMostShown = 5;  // each has the whole path, and an archive any number of attributes
   std::vector<std::string> ignored;
   const auto end = header.PaxRecords.end();
   for (auto record = header.PaxRecords.lower_bound(std::string(tar::kXattrPrefix));
@@ -478,7 +492,7 @@ Status Extractor::applyAttributes(const Target& target, const tar::Header& heade
     const Error refused = MakeSystemError(errno, "lsetxattr", fullName(name));
     const int number = refused.Errno();
     if (number != EOPNOTSUPP && !(number == EPERM && settings_.in_user_ns)) return refused;
-    ignored.push_back(refused.Message());
+    if (ignored.size() < kMostShown) ignored.push_back(refused.Message());
   }
   if (!ignored.empty()) {
     logging::Write(logging::Level::kWarning,
@@ -506,24 +520,33 @@ Status Extractor::dropAttributes(const Target& target, const tar::Header& header
 
 Status Extractor::Finish() {
   TRY(Settle());
-  // Deepest first: a directory may close the way to those below it. Of two entries for one, the later holds.
-  std::stable_sort(directories_.begin(), directories_.end(),
-                   [](const Unfinished& a, const Unfinished& b) { return a.depth > b.depth; });
-  for (const Unfinished& directory : directories_) {
+  // Deepest first: a directory may close the way to those below it. Of two that stood in one place, the later
+  // is there now.
+  std::vector<const decltype(directories_)::value_type*> in_order;
+  for (const auto& directory : directories_) in_order.push_back(&directory);
+  std::ranges::sort(in_order, {}, [](const auto* directory) {
+    return std::pair(-directory->second.depth, directory->second.entry);
+  });
+  for (const auto* known : in_order) {
+    const auto& [identity, directory] = *known;
     // It may be gone by now, or be something else.
     const Result<Fd> parent = OpenInRoot(root_.Get(), path::Dir(directory.name), O_PATH | O_DIRECTORY);
-    if (!parent) continue;
+    if (!parent && LeadsNowhere(parent.error())) continue;
+    if (!parent) return parent.error();
     const std::string name = path::Base(directory.name);
     struct stat info;
-    if (fstatat(parent->Get(), name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISDIR(info.st_mode))
-      continue;
+    if (fstatat(parent->Get(), name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0) {
+      if (errno == ENOENT) continue;
+      return MakeSystemError(errno, "lstat", fullName(directory.name));
+    }
+    if (!S_ISDIR(info.st_mode)) continue;
     timespec times[2];
     system::ToTimespecs(directory.accessed, directory.modified, times);
     if (utimensat(parent->Get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0) {
       return MakeSystemError(errno, "chtimes", fullName(directory.name));
     }
     const mode_t present = info.st_mode & 07777, mode = (present & ~S_IRWXU) | directory.owner_rights;
-    if (info.st_ino == directory.inode && mode != present &&
+    if (info.st_ino == identity.second && mode != present &&
         fchmodat(parent->Get(), name.c_str(), mode, 0) != 0) {
       return MakeSystemError(errno, "chmod", fullName(directory.name));
     }

@@ -18,9 +18,11 @@
 #include <unordered_set>
 #include <vector>
 
+#include "base/budget.h"
 #include "base/error.h"
 #include "base/file.h"
 #include "base/io.h"
+#include "base/limits.h"
 #include "base/tar.h"
 #include "base/time.h"
 #include "storage/archive/backlog.h"
@@ -114,11 +116,12 @@ class Extractor {
     dev_t device = 0;
     ino_t inode = 0;
   };
+  // A directory as the last of its entries has it.
   struct Unfinished {
     std::string name;
-    int depth;
-    ino_t inode;
-    mode_t owner_rights;
+    int depth = 0;
+    size_t entry = 0;  // the number of that entry
+    mode_t owner_rights = 0;
     Time accessed, modified;
   };
   struct Target;
@@ -148,13 +151,21 @@ class Extractor {
   bool has_proc_;
   Directory parent_;                // that of the last entry, which is mostly that of the next as well
   std::map<Identity, int> depths_;  // forgotten when a directory goes, whose inode the next one may get
-  std::vector<Unfinished> directories_;
+  std::map<Identity, Unfinished> directories_;
+  Budget directory_names_{limits::kDirectoryNames, "bytes of directory names"};
+  size_t directory_entries_ = 0;
   std::string buffer_;
   Handler whiteouts_;
   std::set<Identity> new_directories_;  // they hold nothing but what was claimed
   std::unordered_set<size_t> claimed_;  // hashes of places: two that collide only cost a wait
   Backlog backlog_;                     // settled before the rest goes
 };
+
+// The memory that the texts of a header take, roughly.
+size_t WeightOf(const tar::Header& header);
+
+// Whether a path could not be opened because nothing, or no directory, stands there.
+bool LeadsNowhere(const Error& error);
 
 // The two things that Unpack makes of its options, for whoever must build the same tree in another way: the
 // extractor's settings, and the owner that an entry gets on this host.

@@ -1,5 +1,7 @@
 #include "storage/archive/overlaps.h"
 
+#include <climits>
+
 #include "base/path.h"
 
 namespace storage::archive {
@@ -10,6 +12,7 @@ constexpr int64_t kLongestImplied = 4 << 20;
 void Overlaps::See(const std::string& name, bool directory) {
   if (possible_) return;
   const std::string clean = path::Clean("/" + name);
+  if (clean.size() >= PATH_MAX) possible_ = true;
   enter(path::Dir(clean));
   const auto [place, is_new] = is_directory_.try_emplace(std::hash<std::string>()(clean), directory);
   if (!is_new && !(directory && place->second)) possible_ = true;

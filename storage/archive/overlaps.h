@@ -17,7 +17,8 @@ class Overlaps {
  public:
   void See(const std::string& name, bool directory);
 
-  // Whether two members may have met when they were unpacked into an empty directory.
+  // Whether two members may have met when they were unpacked into an empty directory, or one has a path that
+  // is too long to be opened again.
   bool Possible() const { return possible_; }
   // Directories that members were written into without an entry that made them first. In a tree that was not
   // empty, each may have been a link.

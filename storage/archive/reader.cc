@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <unordered_set>
 
+#include "base/budget.h"
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/log.h"
@@ -145,6 +146,7 @@ class LayerApplier {
   // waits in one file, which has no name: the directory for temporary files may be the layer's own, where an
   // opaque marker would remove it.
   Status keepLinkTarget(const tar::Header& header, Reader& content) {
+    TRY(link_headers_.Take(static_cast<int64_t>(sizeof(LinkTarget) + WeightOf(header))));
     if (!link_content_) {
       link_content_ =
           std::make_shared<FileReader>(TRY(TemporaryFile::New("", "storageplnk")).TakeDescriptor());
@@ -193,8 +195,7 @@ class LayerApplier {
   Result<bool> clear(int parent, const std::string& name, int depth) {
     const Result<Fd> directory = OpenAt(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
     if (!directory) {
-      const int number = directory.error().Errno();
-      if (number == ENOENT || number == ENOTDIR || number == ELOOP) return false;
+      if (LeadsNowhere(directory.error())) return false;
       return directory.error();
     }
     if (depth > limits::kTreeDepth) return ErrTooDeep;
@@ -221,6 +222,7 @@ class LayerApplier {
     int64_t start;  // of its content
   };
   std::map<std::string, LinkTarget> link_targets_;
+  Budget link_headers_{limits::kLinkTargets, "bytes of headers in .wh..wh.plnk"};
   std::shared_ptr<FileReader> link_content_;
 };
 

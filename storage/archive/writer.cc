@@ -216,9 +216,11 @@ Status TarAppender::AddFile(int directory, const std::string& entry, const std::
   }
 
   if (!path::Base(name).starts_with(kWhiteoutPrefix) && !settings_.Mappings.Empty()) {
-    const auto owner = TRY(settings_.Mappings.ToContainer({header.Uid, header.Gid}));
-    header.Uid = owner.UID;
-    header.Gid = owner.GID;
+    // The kernel makes whiteouts as the host's root, who may be nobody in the container.
+    const auto owner = settings_.Mappings.ToContainer({header.Uid, header.Gid});
+    if (!owner && !whiteout) return owner.error();
+    header.Uid = owner ? owner->UID : 0;
+    header.Gid = owner ? owner->GID : 0;
   }
   if (settings_.Owner) {
     header.Uid = settings_.Owner->UID;

@@ -100,11 +100,15 @@ TEST(LayersOnDrivers, AStreamComesBackByteForByte) {
 
 TEST(LayersOnDrivers, ALayerThatCouldNotComeBackIsRefused) {
   ISOLATE(Isolation::kRoot);
+  std::string longest = "f";  // that can be opened
+  while (longest.size() < PATH_MAX - 1) longest.insert(0, longest.size() % 100 ? "d" : "d/");
   const struct {
     const char* what;
     std::vector<archive::Member> members;
     const char* refused_on;
   } cases[] = {
+      {"a long path", {{longest, "1"}}, ""},
+      {"one that is too long", {{longest + "f", "1"}}, "vfs overlay"},
       {"two spellings", {{"f", "1"}, {"/f", "2"}}, "vfs overlay"},
       {"with one content", {{"f", "1"}, {"/f", "1"}}, ""},
       {"a file over its directory", {{"d/"}, {"d/f", "1"}, {"/d"}}, "vfs overlay"},

@@ -102,6 +102,22 @@ TEST_P(Store, ThereAndBackAsAnOrdinaryUser) {
       kWholeRound);
 }
 
+// A terminal and timeout(1) signal the whole group, of which one process passes it on to the other. That is a
+// race, so there are a few runs.
+TEST_P(Store, AnInterruptedPullLeavesNoFiles) {
+  EXPECT_EQ(run(R"(
+    ferrik copy -q tarball:one.tgz docker-archive:app.tar; mkfifo pipe; set -m
+    for i in 1 2 3 4 5 6; do
+      "$PWD/ferrik" --insecure-policy --tmpdir "$PWD/tmp" copy docker-archive:pipe vantor-storage:app 2> log &
+      exec 5> pipe; head -c 2M app.tar >&5  # more than a pipe holds
+      kill -INT -- -$!; wait $! || echo $? $(grep -o 'context canceled' log) $(ls tmp) >> ends
+      exec 5>&-
+    done
+    uniq -c ends | xargs)",
+                true),
+            "6 130 context canceled\n");
+}
+
 TEST_P(Store, PullsAtOnceAllSucceed) {
   EXPECT_EQ(run(R"(
     for i in 1 2 3 4; do pull app & pids+=($!); done
