@@ -43,7 +43,8 @@ TEST(Copy, ChangesWhatIsAskedFor) {
   EXPECT_EQ(ineffective.out, "");
 }
 
-void ChoosesFromList(const std::string& list_type, const std::string& image_type) {
+void choosesFromList(const std::string& list_type, const std::string& image_type) {
+  SCOPED_TRACE(list_type);
   const Ferrik ferrik;
   std::string list = fmt::format(R"({{"schemaVersion":2,"mediaType":"{}","manifests":[)", list_type);
   const auto destination =
@@ -83,8 +84,8 @@ void ChoosesFromList(const std::string& list_type, const std::string& image_type
 }
 
 TEST(Copy, ChoosesFromLists) {
-  ChoosesFromList(manifest::kOciIndexType, manifest::kOciManifestType);
-  ChoosesFromList(manifest::kSchema2ListType, manifest::kSchema2Type);
+  choosesFromList(manifest::kOciIndexType, manifest::kOciManifestType);
+  choosesFromList(manifest::kSchema2ListType, manifest::kSchema2Type);
 }
 
 // The policy is asked about the images of a list. Where none is copied, the list must answer for itself.

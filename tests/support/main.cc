@@ -31,7 +31,7 @@ void setEnvironment(const std::string& home) {
   for (char** variable = environ; *variable; ++variable) {
     const std::string name(Cut(*variable, "=").before);
     bool kept = false;  // where programs are, and what steers this one and its children
-    for (const char* pattern : {"PATH", "LD_*", "*SAN_OPTIONS", "*TEST*"})
+    for (const char* pattern : {"PATH", "LD_*", "TERM", "*SAN_OPTIONS", "*TEST*"})
       kept |= fnmatch(pattern, name.c_str(), 0) == 0;
     if (!kept) others.push_back(name);
   }
