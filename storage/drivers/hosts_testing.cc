@@ -37,7 +37,8 @@ ZfsHost::ZfsHost() {
   putFirstOnPath(scratch_);
   scratch_.Run(R"(
     chmod +x zfs zpool
-    mount -t tmpfs none /run; mkdir /run/lock /run/dev /var/lib/zfs
+    mount -t tmpfs none /run; mkdir /run/lock /run/dev
+    mount -t tmpfs none /var/lib/zfs
     cp -a /dev/{null,zero,random,urandom,fuse,fd} /run/dev; touch /run/dev/zfs; mount --bind /run/dev /dev)");
   daemon_ = Process::Start({.program = "zfs-fuse",
                             .arguments = {"zfs-fuse", "--no-daemon", "--no-kstat-mount", "--enable-xattr"}})

@@ -42,11 +42,13 @@ void setEnvironment(const std::string& home) {
   umask(022);
 }
 
-// Root's store and cache are in /var/lib, whatever the environment says.
+// Root's store and cache are there, whatever the environment says.
 void hideTheMachine() {
+  constexpr char kOwn[] = "/var/lib/vantor";
+  mkdir(kOwn, 0755);
   if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-      mount("tests", "/var/lib", "tmpfs", 0, "mode=755") != 0)
-    std::perror("The tests use this machine's own /var/lib");
+      mount("tests", kOwn, "tmpfs", 0, "mode=755") != 0)
+    std::perror("The tests use this machine's own /var/lib/vantor");
 }
 
 }  // namespace
