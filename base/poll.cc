@@ -52,3 +52,31 @@ Result<size_t> WaitingReader::Read(std::span<char> buffer) {
   TRY(poller_.Wait({&input, 1}));
   return file_.Read(buffer);
 }
+
+WaitingWriter::WaitingWriter(const Context& ctx, Fd fd, std::string path)
+    : poller_(ctx), fd_(std::move(fd)), path_(std::move(path)) {
+  fcntl(fd_.Get(), F_SETFL, fcntl(fd_.Get(), F_GETFL) | O_NONBLOCK);
+}
+
+Status WaitingWriter::Write(std::string_view data) {
+  if (failed_) return *failed_;
+  while (!data.empty()) {
+    const ssize_t n = TEMP_FAILURE_RETRY(write(fd_.Get(), data.data(), data.size()));
+    if (n >= 0) {
+      data.remove_prefix(static_cast<size_t>(n));
+      continue;
+    }
+    pollfd output{.fd = fd_.Get(), .events = POLLOUT};
+    const Status ready =
+        errno == EAGAIN ? poller_.Wait({&output, 1}) : Status(MakeSystemError(errno, "write", path_));
+    if (!ready) return *(failed_ = ready.error());
+  }
+  return {};
+}
+
+Status WaitingWriter::Close() {
+  const Status closed = fd_.Close();
+  if (failed_) return *failed_;
+  if (!closed) return MakeSystemError(closed.error().Errno(), "close", path_);
+  return {};
+}

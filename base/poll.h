@@ -43,3 +43,20 @@ class WaitingReader : public Reader {
   Poller poller_;
   FileReader file_;
 };
+
+// Writes to a file, a pipe or a terminal until the context ends, also when nobody reads.
+class WaitingWriter : public Writer {
+ public:
+  // `fd` was opened for this writer alone: whoever shares it would find that it no longer blocks. `path` is
+  // for messages.
+  WaitingWriter(const Context& ctx, Fd fd, std::string path = "");
+  Status Write(std::string_view data) override;
+  Status Close() override;
+  int Descriptor() const { return fd_.Get(); }
+
+ private:
+  Poller poller_;
+  Fd fd_;
+  std::string path_;
+  std::optional<Error> failed_;
+};

@@ -403,9 +403,11 @@ Result<std::vector<PullSource>> Registry::PullSourcesFromReference(const referen
   for (const Endpoint& mirror : Mirrors) {
     if (!digested && (MirrorByDigestOnly || mirror.PullFromMirror == "digest-only")) continue;
     if (digested && mirror.PullFromMirror == "tag-only") continue;
-    sources.push_back({mirror, TRY(rewriteReference(mirror, ref, Prefix))});
+    auto rewritten = TRY(rewriteReference(mirror, ref, Prefix));
+    sources.push_back({mirror, std::move(rewritten)});
   }
-  sources.push_back({*this, TRY(rewriteReference(*this, ref, Prefix))});
+  auto rewritten = TRY(rewriteReference(*this, ref, Prefix));
+  sources.push_back({*this, std::move(rewritten)});
   return sources;
 }
 

@@ -113,12 +113,12 @@ Result<std::unique_ptr<ImageSource>> archiveReference::NewImageSource(const Cont
 }
 
 Result<std::unique_ptr<ImageDestination>> archiveReference::NewImageDestination(
-    const Context&, const SystemContext& sys) const {
+    const Context& ctx, const SystemContext& sys) const {
   if (parts_.source_index) {
     return Errorf("Destination reference must not contain a manifest index @{}", *parts_.source_index);
   }
   std::shared_ptr<Writer> writer = parts_.writer;
-  if (!writer) writer = TRY(Writer::New(parts_.path));
+  if (!writer) writer = TRY(Writer::New(ctx, parts_.path));
   return std::make_unique<archiveImageDestination>(sys, shared_from_this(), std::move(writer), !parts_.writer,
                                                    parts_.ref);
 }
@@ -218,7 +218,7 @@ Result<std::vector<std::string>> Reader::ManifestTagsForReference(const ImageRef
   return item->RepoTags;
 }
 
-Result<std::shared_ptr<Writer>> Writer::New(const std::string& path) {
+Result<std::shared_ptr<Writer>> Writer::New(const Context& ctx, const std::string& path) {
   Fd file = TRY(Open(path, O_WRONLY | O_CREAT, 0644), "opening file {}", Quote(path));
   struct stat status;
   if (fstat(file.Get(), &status)) {
@@ -228,7 +228,7 @@ Result<std::shared_ptr<Writer>> Writer::New(const std::string& path) {
   if (regular && status.st_size != 0) {
     return Errorf("docker-archive doesn't support modifying existing images");
   }
-  return std::shared_ptr<Writer>(new Writer(path, regular, std::move(file)));
+  return std::shared_ptr<Writer>(new Writer(ctx, path, regular, std::move(file)));
 }
 
 Result<ImageReferencePtr> Writer::NewReference(const std::optional<reference::Named>& tag) {

@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/file.h"
+#include "base/poll.h"
 #include "image/docker/tarfile/reader.h"
 #include "image/docker/tarfile/writer.h"
 #include "image/types/types.h"
@@ -55,7 +55,7 @@ struct Reader::Bound {
 // again.
 class Writer : public std::enable_shared_from_this<Writer> {
  public:
-  static Result<std::shared_ptr<Writer>> New(const std::string& path);
+  static Result<std::shared_ptr<Writer>> New(const Context& ctx, const std::string& path);
 
   // For an image with that tag, or without any. Its destination does not close this writer.
   Result<ImageReferencePtr> NewReference(const std::optional<reference::Named>& tag);
@@ -65,15 +65,15 @@ class Writer : public std::enable_shared_from_this<Writer> {
   void ImageCommitted();
 
  private:
-  Writer(std::string path, bool regular_file, Fd file)
+  Writer(const Context& ctx, std::string path, bool regular_file, Fd file)
       : path_(std::move(path)),
         regular_file_(regular_file),
-        file_(std::move(file), path_),
+        file_(ctx, std::move(file), path_),
         archive_(file_, /*may_block=*/!regular_file) {}
 
   const std::string path_;
   const bool regular_file_;
-  FileWriter file_;
+  WaitingWriter file_;
   tarfile::Writer archive_;
   std::mutex mutex_;
   bool had_commit_ = false;

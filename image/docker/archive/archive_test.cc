@@ -1,6 +1,7 @@
 #include "image/docker/archive/archive.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -88,7 +89,7 @@ TEST_F(ArchiveTest, WritesBothLayouts) {
 }
 
 TEST_F(ArchiveTest, RoundTripAndChoice) {
-  const auto writer = Writer::New(path_);
+  const auto writer = Writer::New({}, path_);
   ASSERT_TRUE(writer);
   const TestImage first = MakeImage(manifest::kSchema2Type, {"shared", "one", "shared"});
   const TestImage second = MakeImage(manifest::kSchema2Type, {"shared"}),
@@ -206,6 +207,16 @@ TEST(DockerArchive, NothingIsWrittenAfterTheContext) {
   ASSERT_TRUE(Destination(kDefaults, archive, {})
                   .PutBlobWithOptions(copy.Get(), layer, {}, {.Cache = &SharedNoCache()}));
   EXPECT_TRUE(archive.Close().error().Is(ErrCanceled));
+}
+
+TEST_F(ArchiveTest, WaitsForNoReaderAfterTheContext) {
+  ASSERT_EQ(mkfifo(path_.c_str(), 0600), 0);
+  const Fd reader = *OpenWithoutWaiting(path_);
+  Cancelable copy;
+  copy.Cancel();
+  const auto destination = *Reference()->NewImageDestination(copy.Get(), kDefaults);
+  const TestImage image = MakeImage(manifest::kSchema2Type, {std::string(1 << 20, 'x')});
+  EXPECT_TRUE(image_testing::Put(*destination, image).error().Is(ErrCanceled));
 }
 
 TEST_F(ArchiveTest, RefusesOtherManifests) {

@@ -1,5 +1,6 @@
 #include "image/oci/archive/archive.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -107,9 +108,10 @@ Status tarDirectory(const Context& ctx, const std::string& directory, const std:
                               directory, {.ChownOpts = storage::idtools::IDPair{0, 0}, .Strict = true}),
                           "retrieving stream of bytes from {}", Quote(directory));
   TRY(ctx.Check());  // while an older archive is still there
-  const auto file = TRY(CreateFile(archive), "creating tar file {}", Quote(archive));
-  const auto copied = Copy(*file, *WhileRunning(ctx, Borrow(*stream)));
-  const Status written = copied ? file->Close() : copied.error();
+  Fd fd = TRY(Open(archive, O_WRONLY | O_CREAT | O_TRUNC, 0666), "creating tar file {}", Quote(archive));
+  WaitingWriter file(ctx, std::move(fd), archive);
+  const auto copied = Copy(file, *WhileRunning(ctx, Borrow(*stream)));
+  const Status written = copied ? file.Close() : copied.error();
   struct stat status;
   if (!written && lstat(archive.c_str(), &status) == 0 && S_ISREG(status.st_mode)) unlink(archive.c_str());
   return written;

@@ -112,25 +112,28 @@ TEST_F(OciArchiveTest, FailedPackingIsReported) {
   EXPECT_FALSE(std::filesystem::exists(path_));
 }
 
-// The reader of a pipe cancels when it sees the first byte.
+// The reader of a pipe cancels when it sees the first byte, and reads on or not.
 TEST_F(OciArchiveTest, PackingEndsWithTheContext) {
   const auto image = MakeImage(manifest::kOciManifestType, {std::string(8 << 20, 'x')});
   ASSERT_EQ(mkfifo(path_.c_str(), 0600), 0);
-  const auto destination = *(*NewReference(path_, ""))->NewImageDestination({}, sys_);
-  ASSERT_TRUE(image_testing::Put(*destination, image));
-  Cancelable packing;
-  Task reader([&]() -> Status {
-    const auto pipe = TRY(OpenFile(path_));
-    char byte;
-    TRY(pipe->Read({&byte, 1}));
-    packing.Cancel();
-    TRY(Drain(*pipe));
-    return {};
-  });
-  EXPECT_TRUE(destination->Commit(packing.Get(), image_testing::NoImage()).error().Is(ErrCanceled));
-  EXPECT_TRUE(reader.Join());
-  EXPECT_TRUE(destination->Close());
-  EXPECT_TRUE(std::filesystem::is_fifo(path_));
+  for (const bool stalls : {false, true}) {
+    const auto destination = *(*NewReference(path_, ""))->NewImageDestination({}, sys_);
+    ASSERT_TRUE(image_testing::Put(*destination, image));
+    Cancelable packing;
+    std::unique_ptr<FileReader> pipe;
+    Task reader([&]() -> Status {
+      pipe = TRY(OpenFile(path_));
+      char byte;
+      TRY(pipe->Read({&byte, 1}));
+      packing.Cancel();
+      if (!stalls) TRY(Drain(*pipe));
+      return {};
+    });
+    EXPECT_TRUE(destination->Commit(packing.Get(), image_testing::NoImage()).error().Is(ErrCanceled));
+    EXPECT_TRUE(reader.Join());
+    EXPECT_TRUE(destination->Close());
+    EXPECT_TRUE(std::filesystem::is_fifo(path_));
+  }
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 //
 // The order keeps the layout usable whatever fails: first the new index is written, but not yet put in place,
 // then the layers and configurations go, then the entry, and only when nothing names them any more the
-// manifests, which the next deletion would have to read.
+// manifests, which the next deletion would have to read. Once files go, the context is asked no more.
 #include <unistd.h>
 
 #include <algorithm>
@@ -47,7 +47,8 @@ struct Content {
   }
 };
 
-Result<Blobs> reachable(const Files& files, std::span<const manifest::Descriptor> entries) {
+Result<Blobs> reachable(const Context& ctx, const Files& files,
+                        std::span<const manifest::Descriptor> entries) {
   Blobs blobs;
   std::set<std::pair<digest::Digest, std::string>> seen;
   std::vector<std::pair<digest::Digest, std::string>> waiting;
@@ -59,6 +60,7 @@ Result<Blobs> reachable(const Files& files, std::span<const manifest::Descriptor
   };
   add(entries);
   while (!waiting.empty()) {
+    TRY(ctx.Check());
     const auto [digest, type] = std::move(waiting.back());
     waiting.pop_back();
     if (manifest::NormalizedMIMEType(type) != type) {
@@ -103,15 +105,15 @@ Result<std::unique_ptr<AtomicFileWriter>> indexWithout(const Files& files, const
 
 }  // namespace
 
-Status DeleteImage(const Files& files, const std::string& image) {
-  const Fd lock = TRY(files.LockIndex());
+Status DeleteImage(const Context& ctx, const Files& files, const std::string& image) {
+  const Fd lock = TRY(files.LockIndex(ctx));
   manifest::ImageIndex index = TRY(files.ReadIndex());
   const size_t position = TRY(ChooseEntry(index, image));
   const manifest::Descriptor entry = std::move((*index.Manifests)[position]);
   index.Manifests->erase(index.Manifests->begin() + static_cast<ptrdiff_t>(position));
 
-  const Blobs used = TRY(reachable(files, {&entry, 1}));
-  const Blobs kept = TRY(reachable(files, *index.Manifests));
+  const Blobs used = TRY(reachable(ctx, files, {&entry, 1}));
+  const Blobs kept = TRY(reachable(ctx, files, *index.Manifests));
   std::vector<digest::Digest> manifests, others;
   for (const auto& digest : used.manifests) {
     if (!kept.Contains(digest)) manifests.push_back(digest);

@@ -89,9 +89,10 @@ Result<std::string> Files::ReadManifest(const digest::Digest& digest) const {
   return text;
 }
 
-Result<Fd> Files::LockIndex() const {
+Result<Fd> Files::LockIndex(const Context& ctx) const {
   Fd directory = TRY(Open(directory_, O_RDONLY | O_DIRECTORY));
-  while (flock(directory.Get(), LOCK_EX) != 0 && errno == EINTR) {
+  while (flock(directory.Get(), LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR)) {
+    TRY(ctx.Sleep(std::chrono::milliseconds(10)));
   }
   return directory;
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/context.h"
 #include "base/digest.h"
 #include "base/file.h"
 #include "image/manifest/oci_types.h"
@@ -33,7 +34,7 @@ class Files {
 
   // Held from reading the index to replacing it, or what another process adds in between is lost. File
   // systems without locks do without.
-  Result<Fd> LockIndex() const;
+  Result<Fd> LockIndex(const Context& ctx) const;
 
   // A new index, which takes the place of the old one when it is committed. That stays where a symbolic link
   // leads, and keeps its mode.
@@ -51,6 +52,6 @@ std::string_view NameOf(const manifest::Descriptor& entry);
 // The position in the index of the entry that a reference means.
 Result<size_t> ChooseEntry(const manifest::ImageIndex& index, const std::string& image);
 
-Status DeleteImage(const Files& files, const std::string& image);
+Status DeleteImage(const Context& ctx, const Files& files, const std::string& image);
 
 }  // namespace oci::layout

@@ -59,8 +59,8 @@ class ociReference : public ImageReference {
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,
                                                                 const SystemContext& sys) const override;
-  Status DeleteImage(const Context&, const SystemContext& sys) const override {
-    return layout::DeleteImage(FilesFor(sys), image_);
+  Status DeleteImage(const Context& ctx, const SystemContext& sys) const override {
+    return layout::DeleteImage(ctx, FilesFor(sys), image_);
   }
 
   const std::string& Image() const { return image_; }
@@ -227,8 +227,8 @@ class ociImageDestination : public ImageDestination {
 
   // The index may have got other images since this one was begun, and blobs may have gone with
   // an image that was deleted: until the entry stands, nothing says that this one needs them.
-  Status Commit(const Context&, UnparsedImage&) override {
-    const Fd lock = TRY(files_.LockIndex());
+  Status Commit(const Context& ctx, UnparsedImage&) override {
+    const Fd lock = TRY(files_.LockIndex(ctx));
     for (const digest::Digest& blob : blobs_)
       TRY(Exists(TRY(files_.BlobPath(blob))), "blob {} was removed while the image was being written", blob);
     manifest::ImageIndex index = TRY(presentOrNewIndex(files_));

@@ -1,6 +1,7 @@
 #include "image/oci/layout/layout.h"
 
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -263,6 +264,22 @@ TEST_F(LayoutTest, FailedDeletionKeepsTheImage) {
   ASSERT_EQ(symlink(real.c_str(), index.c_str()), 0);
   EXPECT_FALSE(Reference("a")->DeleteImage({}, {}));
   EXPECT_TRUE(Holds("mine"));
+}
+
+TEST_F(LayoutTest, NothingChangesAfterTheContext) {
+  ASSERT_TRUE(Write("a", Image("one", {"layer"})));
+  Cancelable caller;
+  caller.Cancel();
+  EXPECT_TRUE(Reference("a")->DeleteImage(caller.Get(), {}).error().Is(ErrCanceled));
+  EXPECT_TRUE(Holds("layer"));
+
+  // Nor does anybody wait for the index any longer.
+  const Fd somebody = *Open(layout_, O_RDONLY | O_DIRECTORY);
+  ASSERT_EQ(flock(somebody.Get(), LOCK_EX), 0);
+  EXPECT_TRUE(Reference("a")->DeleteImage(caller.Get(), {}).error().Is(ErrCanceled));
+  const auto destination = *Reference("b")->NewImageDestination({}, {});
+  EXPECT_TRUE(destination->Commit(caller.Get(), image_testing::NoImage()).error().Is(ErrCanceled));
+  EXPECT_EQ(Entries(), "a=one");
 }
 
 TEST_F(LayoutTest, NestedIndexes) {
