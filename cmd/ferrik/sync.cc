@@ -33,8 +33,8 @@ struct syncOptions : twoImageOptions {
   Status copyAll(const Context& ctx, signature::PolicyContext& policy,
                  const std::vector<repoDescriptor>& descriptors, const std::string& target,
                  copy::Options options) const;
-  std::string destinationName(const std::string& argument, const ImageReference& reference,
-                              const std::string& base) const;
+  Result<std::string> destinationName(const std::string& argument, const ImageReference& reference,
+                                      const std::string& base) const;
 };
 
 Status syncOptions::run(const commandline::Arguments& arguments, Writer& out) const {
@@ -60,9 +60,14 @@ Status syncOptions::checkKinds() const {
   return {};
 }
 
+bool isRegistry(const std::string& name) {
+  const auto image = reference::ParseNormalizedNamed(path::Join(name, "image"));
+  return image && image->Domain() == path::Clean(name);
+}
+
 // The name below the destination for one image: all of its source's name, or its last element.
-std::string syncOptions::destinationName(const std::string& argument, const ImageReference& reference,
-                                         const std::string& base) const {
+Result<std::string> syncOptions::destinationName(const std::string& argument, const ImageReference& reference,
+                                                 const std::string& base) const {
   std::string suffix;
   if (const auto name = reference.DockerReference()) {
     suffix = name->String();
@@ -72,6 +77,12 @@ std::string syncOptions::destinationName(const std::string& argument, const Imag
     if (suffix.empty()) suffix = path::Base(base);
   }
   suffix = path::Clean("/" + suffix).substr(1);  // ".." must not lead out of the destination
+  // The image in "." takes the destination's own name. That of a registry alone would be read as the name of
+  // an image in the default registry.
+  if (suffix.empty() && isRegistry(argument)) {
+    return Errorf("{} is a registry: the image in {} needs the name of a repository, too", Quote(argument),
+                  Quote(base));
+  }
   return path::Join(argument, scoped ? suffix : path::Base(suffix)) + appendSuffix;
 }
 
@@ -153,8 +164,8 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
     const size_t count = descriptor.ImageRefs.size();
     for (size_t i = 1; i <= count; ++i) {
       const ImageReference& from = *descriptor.ImageRefs[i - 1];
-      const ImageReferencePtr to =
-          TRY(destinationReference(destinationName(target, from, descriptor.DirBasePath), destination));
+      const std::string name = TRY(destinationName(target, from, descriptor.DirBasePath));
+      const ImageReferencePtr to = TRY(destinationReference(name, destination));
       const std::vector<logging::Field> entry = {{"from", transports::ImageName(from)},
                                                  {"to", transports::ImageName(*to)}};
       logging::Write(logging::Level::kInfo,

@@ -105,6 +105,13 @@ TEST(CopyList, UnchangedToTheLetter) {
     EXPECT_EQ(to->signatures[""], from.place->signatures[""]);
     EXPECT_THAT(report.text, HasSubstr(c.report));
   }
+
+  // A list can be long, and its copy ends with its context even where no image is copied.
+  Cancelable ended;
+  ended.Cancel();
+  auto to = std::make_shared<Place>();
+  EXPECT_THAT(OutcomeOf(Copy(from.place, to, cases[2].options, ended.Get())), HasSubstr("context canceled"));
+  EXPECT_TRUE(to->manifests.empty());
 }
 
 // A directory gives up its old image when the first part of the new one arrives. What was found there before

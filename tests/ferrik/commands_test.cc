@@ -78,6 +78,14 @@ TEST(Commands, WaitForInputWithinTheirTime) {
   }
   EXPECT_EQ(ferrik.home.Run("ls temporary"), "");
 
+  // Nor does a layer that never ends.
+  ferrik.Output({"copy", kHello, "dir:endless"});
+  const std::string layer = "endless/" + kHelloLayer.substr(7);
+  EXPECT_THAT(ferrik.home.Run("rm " + layer + "; mkfifo " + layer + "; dd bs=1 if=/dev/zero of=" + layer +
+                              " >/dev/null 2>&1 & " + run +
+                              "--command-timeout=1s layers dir:endless 2>&1 || true; kill $! || true"),
+              testing::HasSubstr("deadline exceeded"));
+
   ferrik.Output({"copy", kHello, "oci-archive:oci-archive.tar"});
   ferrik.Output({"copy", kHello, "docker-archive:docker-archive.tar"});
   for (const char* script :

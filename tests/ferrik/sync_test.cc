@@ -139,11 +139,22 @@ TEST_F(Sync, NamesDestinations) {
       EXPECT_THAT(run.err, HasSubstr(c.want));
   }
 
-  // What lies elsewhere is copied below the destination all the same.
-  ProcessCommand command = ferrik.Command(
-      {"sync", "--src=dir", "--dest=docker", "--dry-run", "--scoped", "./../one", "reg.test/x/y"});
-  command.directory = ferrik.home.Path("a");
-  EXPECT_THAT(RunProcess({}, command)->err, HasSubstr(" to=docker://reg.test/x/y/one:latest\n"));
+  // What lies elsewhere is copied below the destination all the same, and never to the default registry.
+  const struct {
+    std::string source, target, want;
+  } from_one[] = {
+      {"./../one", "reg.test/x/y", " to=docker://reg.test/x/y/one:latest\n"},
+      {".", "reg.test/x", " to=docker://reg.test/x:latest\n"},
+      {".", "short", " to=docker://short:latest\n"},
+      {".", "reg.test/", "\\\"reg.test/\\\" is a registry"},
+      {".", "localhost:5000", "\\\"localhost:5000\\\" is a registry"},
+  };
+  for (const auto& c : from_one) {
+    ProcessCommand command =
+        ferrik.Command({"sync", "--src=dir", "--dest=docker", "--dry-run", "--scoped", c.source, c.target});
+    command.directory = ferrik.home.Path("one");
+    EXPECT_THAT(RunProcess({}, command)->err, HasSubstr(c.want));
+  }
 }
 
 // An image that a mirror of the destination has, or the place that pulls are led to, has not arrived there.
