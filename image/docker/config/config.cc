@@ -216,6 +216,7 @@ Result<std::string> behindLinks(const std::string& path) {
     file = file.parent_path() / target;
   }
   if (file == given) return path;
+  TRY(MkdirAll(file.parent_path(), 0700));
   return path::Join(TRY(RealPath(file.parent_path())), file.filename().string());
 }
 

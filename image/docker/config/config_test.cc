@@ -204,9 +204,9 @@ TEST_F(Credentials, AreRemovedForGood) {
       EXPECT_EQ(scratch.Run("tr -d ' \\t\\n' < docker/target.json"),
                 Auths({Entry("https://reg.test.other", "o:3"), Entry("reg.test/ns", "ns:2")}));
     }
-    // The target may be missing.
-    scratch.Run("rm docker/target.json");
-    EXPECT_EQ(*SetCredentials({}, sys, "reg.test", "u", Secret("1")), sys.*setting);
+    // The target may be missing, also with its directory.
+    scratch.Run("rm -r docker");
+    EXPECT_EQ(SetCredentials({}, sys, "reg.test", "u", Secret("1")).value_or("refused"), sys.*setting);
     EXPECT_EQ(scratch.Run("readlink link.json; grep -c reg.test docker/target.json"),
               "docker/target.json\n1\n");
     (sys.*setting).clear();
