@@ -216,7 +216,7 @@ Status LayerStore::deleteInternal(Layer& layer) {
       return marked;
     }
   }
-  const Status removed = liesInAnother(layer.ID) ? Status() : driver_->Remove(layer.ID);
+  const Status removed = OwnsFiles(layer.ID) ? driver_->Remove(layer.ID) : Status();
   if (!removed && !IsNotExist(removed.error())) {
     markStale();  // the next start tries again
     return removed;

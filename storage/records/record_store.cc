@@ -211,20 +211,10 @@ Result<Record*> RecordStore<Record>::find(const std::string& id) const {
 }
 
 template <class Record>
-bool RecordStore<Record>::liesInAnother(const std::string& id) const {
-  for (size_t slash = id.find('/'); slash != id.npos; slash = id.find('/', slash + 1)) {
-    if (byid(id.substr(0, slash))) return true;
-  }
-  return false;
-}
-
-template <class Record>
 bool RecordStore<Record>::OwnsFiles(const std::string& id) const {
-  const std::string_view first = Cut(id, "/").before;
-  const auto is_first = [first](const std::string& file) { return path::Base(file) == first; };
-  if (std::ranges::any_of(layout_.files, is_first) || first == layout_.kind + "s.lock") return false;
+  if (id.find('/') != id.npos || id == layout_.kind + "s.lock") return false;
   if (!layout_.beside.empty() && id.ends_with(layout_.beside)) return false;
-  return !liesInAnother(id);
+  return std::ranges::none_of(layout_.files, [&](const std::string& file) { return path::Base(file) == id; });
 }
 
 template <class Record>
@@ -272,9 +262,7 @@ Result<std::string> RecordStore<Record>::newID(const std::string& wanted) const 
 template <class Record>
 Status RecordStore<Record>::checkNewID(const std::string& id) const {
   TRY(CheckID(id));
-  const std::string directory = id + "/";
-  const auto lies_in_it = [&](const auto& record) { return record->ID.starts_with(directory); };
-  if (byid(id) || (OwnsFiles(id) && std::ranges::none_of(records_.list, lies_in_it))) return {};
+  if (byid(id) || OwnsFiles(id)) return {};
   return Errorf("invalid ID {}: its files would lie among those of the store or of another {}", Quote(id),
                 layout_.kind);
 }

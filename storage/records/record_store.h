@@ -50,8 +50,9 @@ class RecordStore : public SharedState {
   bool Exists(const std::string& id) const { return lookup(id) != nullptr; }
   Result<Record> Get(const std::string& id) const;
   Result<std::string> Metadata(const std::string& id) const;
-  // False where the ID, as a path, leads to the store's own files or into another record's directory. No new
-  // record gets such an ID. Whoever deletes an old one that has it leaves those files alone.
+  // False where the ID names files of the store's own, or has a slash: as a path it leads into the directory
+  // of another ID, and some drivers take only its last element. No new record gets such an ID. Whoever
+  // deletes an old one that has it leaves those files alone.
   bool OwnsFiles(const std::string& id) const;
   // Every record without a copy: the addresses hold until the start ends or the record is deleted.
   std::vector<const Record*> View() const {
@@ -99,7 +100,6 @@ class RecordStore : public SharedState {
   // The ID for a new record: the wanted one, which may be in use, or for an empty one an unused one.
   Result<std::string> newID(const std::string& wanted) const;
   Status checkNewID(const std::string& id) const;
-  bool liesInAnother(const std::string& id) const;  // of the records' directories
   // In memory only. The ID and the names of a new record are unused.
   Record& add(Record record);
   void remove(Record& record);

@@ -162,8 +162,7 @@ TYPED_TEST(Records, NoIDLeadsToOtherFiles) {
     EXPECT_FALSE(TypeParam::Create(*store, id)) << id;
     EXPECT_FALSE(store->Exists(id)) << id;
   }
-  ASSERT_TRUE(TypeParam::Create(*store, "y/z"));
-  EXPECT_FALSE(TypeParam::Create(*store, "y"));
+  EXPECT_FALSE(TypeParam::Create(*store, "y/x"));
 }
 
 TYPED_TEST(Records, AChangeThatWasNotSavedIsForgotten) {

@@ -127,7 +127,9 @@ class Inspection {
     TRY(forgetEntriesOfContainers());
     checkMounts();
     checkParents();
-    for (auto& [id, lower] : layersBelow(layers_.primary())) report_.layerParentsByLayerID[id] = lower;
+    for (const auto& [id, lower] : layersBelow(layers_.primary())) {
+      report_.layerParentsByLayerID[std::string(id)] = lower;
+    }
     for (const auto& store : state_.imageStores) {
       TRY(locks_.Read(*store));
       checkImages(*store);

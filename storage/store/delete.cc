@@ -36,10 +36,10 @@ std::vector<ImageRecord> recordsOfImage(const StoreState& state, const std::stri
 // Finds the layers that nothing uses once an image is gone.
 class UnusedLayers {
  public:
-  UnusedLayers(const StoreState& state, std::map<std::string, std::string> below,
+  UnusedLayers(const StoreState& state, const layers::LayerStore& layers,
                const std::vector<ImageRecord>& going)
-      : containers_(*state.containerStore), going_(going), below_(std::move(below)) {
-    for (const auto& [layer, lower] : below_) ++children_[lower];
+      : containers_(*state.containerStore), going_(going), below_(layersBelow(layers)) {
+    for (const auto& [layer, lower] : below_) ++children_[std::string(lower)];
     for (const auto& store : state.rwImageStores) {
       const auto own = std::ranges::find(going, store.get(), &ImageRecord::store);
       for (const Image* image : store->View()) {
@@ -71,25 +71,28 @@ class UnusedLayers {
  private:
   // Lists the layer if the primary store has it and nothing uses it, and then returns the one below.
   std::optional<std::string> take(const std::string& id) {
-    if (!below_.contains(id) || children_[id] > 0 || tops_.contains(id) || containers_.Exists(id)) return {};
+    const auto layer = below_.find(id);
+    if (layer == below_.end() || children_[id] > 0 || tops_.contains(id) || containers_.Exists(id)) return {};
+    const std::string_view lower = layer->second;
     list_.push_back(id);
-    std::string lower = std::move(below_.extract(id).mapped());
-    --children_[lower];
-    return lower;
+    below_.erase(layer);
+    --children_[std::string(lower)];
+    return std::string(lower);
   }
 
   const containers::ContainerStore& containers_;
   const std::vector<ImageRecord>& going_;
-  std::map<std::string, std::string> below_;           // of the layers that are not listed
+  LayersBelow below_;                                  // of the layers that are not listed
   std::unordered_map<std::string, int64_t> children_;  // how many of those stand on a layer
   std::unordered_set<std::string_view> tops_;          // of the images that stay
   std::vector<std::string> list_;
 };
 
-Status checkUnused(const StoreState& state, const std::map<std::string, std::string>& below,
-                   const std::string& id) {
-  for (const auto& [layer, lower] : below) {
-    if (lower == id) return Errorf("used by layer {}: {}", layer, Wrap(ErrLayerHasChildLayers));
+Status checkUnused(const StoreState& state, const layers::LayerStore& layers, const std::string& id) {
+  const LayersBelow below = layersBelow(layers);
+  for (const Layer* layer : layers.View()) {
+    if (below.at(layer->ID) != id) continue;
+    return Errorf("used by layer {}: {}", layer->ID, Wrap(ErrLayerHasChildLayers));
   }
   for (const auto& store : state.rwImageStores) {
     for (const Image* image : store->View()) {
@@ -128,18 +131,21 @@ std::string builtUpon(const layers::LayerStore& layers, const std::string& id) {
 
 }  // namespace
 
-std::map<std::string, std::string> layersBelow(const layers::LayerStore& layers) {
-  std::map<std::string, std::string> parents;
-  std::map<std::string, int> children;
+LayersBelow layersBelow(const layers::LayerStore& layers) {
+  LayersBelow below;
+  // A copy has other ID maps than its original, beside which it stands. So the driver is seldom asked.
+  std::unordered_map<std::string_view, const Layer*> first_on;
+  std::unordered_set<std::string_view> below_copies;
   for (const Layer* layer : layers.View()) {
-    parents[layer->ID] = layer->Parent;
-    ++children[layer->Parent];
+    below[layer->ID] = layer->Parent;
+    const Layer& first = *first_on.try_emplace(layer->Parent, layer).first->second;
+    if (layer->UIDMap != first.UIDMap || layer->GIDMap != first.GIDMap) below_copies.insert(layer->Parent);
   }
-  std::map<std::string, std::string> below = parents;
-  for (auto& [id, lower] : below) {
-    if (children[lower] == 1) continue;  // no copy: it has no original beside it
-    const auto original = parents.find(builtUpon(layers, id));
-    if (original != parents.end() && original->second == lower) lower = original->first;
+  for (const Layer* layer : layers.View()) {
+    if (!below_copies.contains(layer->Parent)) continue;
+    if (const auto lower = below.find(builtUpon(layers, layer->ID)); lower != below.end()) {
+      below[layer->ID] = lower->first;
+    }
   }
   return below;
 }
@@ -149,7 +155,7 @@ Status Store::DeleteLayer(const std::string& identifier) {
   layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
   if (!layers->Exists(identifier)) return ErrIDNotALayer;
   const std::string id = TRY(layers->Get(identifier)).ID;
-  TRY(checkUnused(*state_, layersBelow(*layers), id));
+  TRY(checkUnused(*state_, *layers, id));
   TRY(layers->Delete(id), "delete layer {}", id);
 
   for (const auto& store : state_->rwImageStores) {
@@ -172,7 +178,7 @@ Result<std::vector<std::string>> Store::DeleteImage(const std::string& id, bool 
     return Errorf("image used by {}: {}", container->ID, Wrap(ErrImageInUseByContainer));
   }
 
-  const std::vector<std::string> unused = UnusedLayers(*state_, layersBelow(*layers), going).List();
+  const std::vector<std::string> unused = UnusedLayers(*state_, *layers, going).List();
   if (!commit) return unused;
   for (const auto& [store, image] : going) TRY(store->Delete(image.ID));
   for (const std::string& layer : unused) TRY(layers->Delete(layer));

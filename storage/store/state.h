@@ -8,11 +8,11 @@
 //   TRY(locks.Write(*state.containerStore));
 #pragma once
 
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "storage/autouserns/autouserns.h"
@@ -129,9 +129,10 @@ class StoreState {
 // The first complete layer of that identifier, or ErrLayerNotKnown. The stores that were asked stay held.
 Result<Layer> findLayer(Locks& locks, const LayerStoreList& stores, const std::string& id);
 
-// The layers of the primary store, each with the one that its files stand on, or "". That is its parent; but
-// overlay builds a copy upon its original, which has the same parent.
-std::map<std::string, std::string> layersBelow(const layers::LayerStore& layers);
+// The layers of a store, each with the one that its files stand on, or "". That is its parent; but overlay
+// builds a copy upon its original, which has the same parent. The texts are the records' own.
+using LayersBelow = std::unordered_map<std::string_view, std::string_view>;
+LayersBelow layersBelow(const layers::LayerStore& layers);
 
 Error imageNotKnown(const std::string& id);
 Error layerNotKnown(const std::string& id);

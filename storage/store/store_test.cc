@@ -90,6 +90,19 @@ TEST_F(StoreOnVfs, DamagedRecordsAreAnError) {
   EXPECT_FALSE(again->Exists("base"));
 }
 
+// As a store may have it from before such IDs were refused.
+TEST_F(StoreOnVfs, AContainerWithTheIDOfARecordFileTakesNoneAlong) {
+  const ScratchStore store;
+  for (const char* id : {"box", "old"}) Must(store->CreateContainer(id, {}, "", "", ""));
+  editRecords(store.scratch, "graph/vfs-containers/containers.json", R"("id":"old")",
+              R"("id":"containers.lock")");
+  store->Free();
+  const ScratchStore again({store->RunRoot(), store->GraphRoot(), "", "", "vfs"});
+  Must(again->DeleteContainer("containers.lock"));
+  EXPECT_TRUE(Exists(store->GraphRoot() + "/vfs-containers/containers.lock"));
+  EXPECT_EQ(idsOf(again->Containers()), "box");
+}
+
 // ---- Records ----
 
 TEST_F(StoreOnVfs, LayersImagesAndContainers) {

@@ -39,7 +39,7 @@ Result<std::string> readLinkName(const std::string& file) {
 bool isReserved(const std::string& id) {
   static constexpr std::string_view kOwn[] = {kLinkDirectory, kStagingDirectory, kMountProgramMarker,
                                               quota::kDeviceName};
-  return std::ranges::count(kOwn, Cut(id, "/").before) > 0;
+  return std::ranges::count(kOwn, id) > 0;
 }
 
 std::string layerDirectory::operator/(std::string_view name) const { return path::Join(path, name); }

@@ -66,7 +66,8 @@ Status setQuota(const std::string& dataset, const std::string& quota) {
 
 Status cloneSnapshot(const std::string& snapshot, const std::string& name) {
   if (TRY(GetDataset(snapshot)).Type != "snapshot") return Errorf("can only clone snapshots");
-  TRY(Zfs({"clone", "-p", "-o", "mountpoint=legacy", snapshot, name}));
+  // Without -p, with which a dataset that an interrupted attempt has left would pass for the new one.
+  TRY(Zfs({"clone", "-o", "mountpoint=legacy", snapshot, name}));
   TRY(GetDataset(name));
   return {};
 }
@@ -201,9 +202,6 @@ class ZfsDriver : public NaiveDiffDriver {
   }
 
   ::Status cloneFilesystem(const std::string& id, const std::string& parent) {
-    // "clone -p" would take what an interrupted attempt has left for the new layer.
-    const ::Status stale = Zfs({"destroy", "-R", dataset(id)});
-    if (!stale && !FailedWith(stale.error(), "dataset does not exist")) return stale;
     const std::string snapshot = fmt::format("{}@{}", dataset(parent), Time::Now().Nanoseconds());
     TRY(Zfs({"snapshot", snapshot}));
     const ::Status cloned = cloneSnapshot(snapshot, dataset(id));
