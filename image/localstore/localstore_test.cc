@@ -337,7 +337,9 @@ TEST_F(LocalStore, AHostileImageChangesNothingForItsVictim) {
 // What a blob stands for is remembered, and later pushes put it in place of others.
 TEST_F(LocalStore, LearnsNothingFromABlobThatIsNoLayersTwin) {
   const std::string gzip = store.scratch.Run("gzip -n", layer("a"));
-  for (const std::string& blob : {gzip + "junk", store.scratch.Run("gzip", gzip)}) {
+  const std::string zeros(512, '\0');  // the zstd program refuses them, and so could not unpack the blob
+  for (const std::string& blob :
+       {gzip + "junk", store.scratch.Run("gzip", gzip), store.scratch.Run("zstd", layer("a")) + zeros}) {
     StringReader stream(blob);
     static_cast<void>(open("app")->PutBlobWithOptions({}, stream, {}, {.Cache = cache.get()}));
     EXPECT_TRUE(cache->UncompressedDigest(digest::FromBytes(blob)).Empty());
