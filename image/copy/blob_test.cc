@@ -120,6 +120,9 @@ TEST(CopyBlob, OnlyProvenFactsAreRemembered) {
     const auto cache = blobinfocache::DefaultCache(options.DestinationCtx);
     EXPECT_EQ(cache->UncompressedDigest(digest::FromBytes(c.layer)), c.of_source);
     EXPECT_EQ(cache->UncompressedDigest(written), c.of_written);
+    // A manifest would call the layer what it is offered as.
+    const auto offered = cache->CandidateLocations2(At(to)->Transport(), {}, written, {});
+    EXPECT_EQ(!offered.empty() && !offered[0].CompressionAlgorithm, c.of_written == written);
   }
 }
 

@@ -8,6 +8,7 @@
 #include "base/path.h"
 #include "base/text.h"
 #include "image/transports/blobs.h"
+#include "storage/archive/compression.h"
 #include "storage/chunked/differ/differ.h"
 
 namespace localstore {
@@ -30,12 +31,11 @@ struct SetUpFailure {
   std::string Message() const { return text; }
 };
 
-// Takes a blob and has its plain bytes in `hasher` once it is closed. pigz is not asked: it passes over junk
-// behind the data, and later pushes may put this blob in place of any other with the same plain bytes.
-std::unique_ptr<Writer> plainHasher(const Context& ctx, codec::Format format, digest::Hasher& hasher,
-                                    bool& compressed_twice) {
-  return Consume(ctx, [&, format](const Context& ctx, Reader& blob) -> Status {
-    auto plain = codec::Decompress(ctx, format, Borrow(blob));
+// Takes a blob, compressed or not, and has its plain bytes in `hasher` once it is closed. Later pushes may
+// put the blob in place of any other with the same plain bytes.
+std::unique_ptr<Writer> plainHasher(const Context& ctx, digest::Hasher& hasher, bool& compressed_twice) {
+  return Consume(ctx, [&](const Context& ctx, Reader& blob) -> Status {
+    auto plain = storage::archive::DecompressTwin(ctx, blob);
     if (!plain) {
       const Error& cause = plain.error();
       return Error::Of(SetUpFailure{"setting up to decompress blob: " + cause.Message()}, {cause});
@@ -60,14 +60,13 @@ struct SpooledBlob {
 Result<SpooledBlob> spool(const Context& ctx, Reader& stream, const digest::Digest& known, Writer& file) {
   std::string head(kMagicSize, '\0');
   head.resize(TRY(ReadUpTo(stream, head)));
-  const codec::Format format = codec::Detect(head);
   const bool own_diff_id =
-      format == codec::Format::kNone && (known.Empty() || known.Algorithm() == digest::kSha256);
+      codec::Detect(head) == codec::Format::kNone && (known.Empty() || known.Algorithm() == digest::kSha256);
 
   SpooledBlob blob;
   digest::Hasher raw, plain;
   const std::unique_ptr<Writer> decoder =
-      own_diff_id ? nullptr : plainHasher(ctx, format, plain, blob.compressed_twice);
+      own_diff_id ? nullptr : plainHasher(ctx, plain, blob.compressed_twice);
   FunctionWriter all([&](std::string_view data) -> Status {
     TRY(file.Write(data));
     if (known.Empty()) raw.Update(data);

@@ -176,7 +176,8 @@ Result<std::string> storageImageDestination::copyStoredLayer(const Context& ctx,
   {
     auto diff = TRY(plainDiff(ctx, store(), stored.ID), "reading layer {} for blob {}", Quote(stored.ID),
                     identity.String());
-    if (!identity.diffID.Empty()) diff = ReadAhead(digest::Verify(std::move(diff), identity.diffID));
+    // A record that another tool made may hold a DiffID that is not known here.
+    if (identity.diffID.Validate()) diff = ReadAhead(digest::Verify(std::move(diff), identity.diffID));
     const auto writer = TRY(createStagingFile(file.path));
     file.size = TRY(Copy(*writer, *diff), "storing blob to file {}", Quote(file.path));
     TRY(writer->Close(), "storing blob to file {}", Quote(file.path));

@@ -175,10 +175,18 @@ TEST_F(LocalStore, FetchesOnlyWhatItLacks) {
   EXPECT_TRUE(store.Export(stored("other-parents").TopLayer) == a);
   EXPECT_THAT(stored("other-parents").BigDataNames, testing::Not(testing::Contains("sha256:" + hex(a))));
 
+  // Another tool may have recorded a DiffID of an algorithm that is not known here.
+  store.scratch.Run(
+      "cd graph/vfs-layers; sed -i 's/\"diff-digest\":\"sha256/\"diff-digest\":\"md5/g' layers.json; "
+      "echo another writer > layers.lock");
+  fetched = 0;
+  ASSERT_TRUE(pull("third-parent", MakeImage(type, {layer("c"), a})));
+  EXPECT_EQ(fetched, 1);
+
   // Some partial pulls leave a layer without its stream. Its tree says too little for another parent.
   store.scratch.Run("rm graph/vfs-layers/*.tar-split.gz");
   fetched = 0;
-  ASSERT_TRUE(pull("third-parent", MakeImage(type, {layer("c"), a})));
+  ASSERT_TRUE(pull("fourth-parent", MakeImage(type, {layer("d"), a})));
   EXPECT_EQ(fetched, 2);
 }
 
@@ -339,7 +347,9 @@ TEST_F(LocalStore, AHostileImageChangesNothingForItsVictim) {
 // What a blob stands for is remembered, and later pushes put it in place of others.
 TEST_F(LocalStore, LearnsNothingFromABlobThatIsNoLayersTwin) {
   const std::string gzip = store.scratch.Run("gzip -n", layer("a"));
-  for (const std::string& blob : {gzip + "junk", store.scratch.Run("gzip", gzip)}) {
+  const std::string zeros(512, '\0');  // the zstd program refuses them, and so could not unpack the blob
+  for (const std::string& blob :
+       {gzip + "junk", store.scratch.Run("gzip", gzip), store.scratch.Run("zstd", layer("a")) + zeros}) {
     StringReader stream(blob);
     static_cast<void>(open("app")->PutBlobWithOptions({}, stream, {}, {.Cache = cache.get()}));
     EXPECT_TRUE(cache->UncompressedDigest(digest::FromBytes(blob)).Empty());

@@ -62,21 +62,31 @@ class BufferedWriter : public Writer {
   std::string buffer_;
 };
 
-}  // namespace
+using Programs = std::initializer_list<std::pair<Compression, const char*>>;
 
-Result<std::unique_ptr<Reader>> DecompressStream(const Context& ctx, Reader& stream) {
+// Leaves a format to its program where that is installed.
+Result<std::unique_ptr<Reader>> decompress(const Context& ctx, Reader& stream, Programs programs) {
   std::string start(10, '\0');
   start.resize(TRY(ReadUpTo(stream, start)));
   const Compression compression = DetectCompression(start);
   auto whole = Prepend(std::move(start), Borrow(stream));
-  for (const auto& [format, program] :
-       {std::pair(Compression::kGzip, "pigz"), {Compression::kZstd, "zstd"}}) {
+  for (const auto& [format, program] : programs) {
     if (compression != format) continue;
     const std::string path = getFilterPath(program);
     if (path.empty()) continue;
     return FilterThrough(ctx, {.program = path, .arguments = {program, "-d"}}, std::move(whole));
   }
   return codec::Decompress(ctx, compression, std::move(whole));
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Reader>> DecompressStream(const Context& ctx, Reader& stream) {
+  return decompress(ctx, stream, {{Compression::kGzip, "pigz"}, {Compression::kZstd, "zstd"}});
+}
+
+Result<std::unique_ptr<Reader>> DecompressTwin(const Context& ctx, Reader& stream) {
+  return decompress(ctx, stream, {{Compression::kZstd, "zstd"}});
 }
 
 Result<std::unique_ptr<Writer>> CompressStream(Writer& to, Compression compression) {

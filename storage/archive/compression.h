@@ -22,6 +22,9 @@ std::string_view Extension(Compression compression);
 // zstd are left to pigz and zstd where these are installed. The stream is borrowed; nobody reads it once the
 // result is destroyed. Its reads end with the context.
 Result<std::unique_ptr<Reader>> DecompressStream(const Context& ctx, Reader& stream);
+// The same for a stream that will be taken for a twin of its plain bytes. pigz is not asked: it passes over
+// junk behind the data, which other decoders refuse.
+Result<std::unique_ptr<Reader>> DecompressTwin(const Context& ctx, Reader& stream);
 
 // Writes to a borrowed writer, which is not closed: none, gzip and zstd, else
 // "unsupported compression format" and its name.

@@ -1,9 +1,9 @@
 #include "storage/chunked/differ/convert.h"
 
-#include "base/codec.h"
 #include "base/file.h"
 #include "base/section.h"
 #include "base/text.h"
+#include "storage/archive/compression.h"
 #include "storage/chunked/compressor/compressor.h"
 
 namespace storage::chunked::differ {
@@ -70,11 +70,8 @@ Result<ConvertedBlob> convertTarToZstdChunked(const Context& ctx, RangeReader& s
                                               const digest::Digest& blob_digest, int64_t blob_size,
                                               const std::string& directory, toc::Allowance& allowance) {
   const File downloaded = TRY(copyAllBlobToFile(ctx, source, blob_digest, blob_size, directory));
-  const int64_t size = TRY(downloaded->Size());
-  SectionReader start(downloaded, 0, std::min<int64_t>(size, 6)), blob(downloaded, 0, size);
-  const std::string magic = TRY(ReadAtMost(start, 6));
-  // Not by pigz, which passes over junk behind the data: the blob is remembered as a twin of its plain form.
-  const auto plain = TRY(codec::Decompress(ctx, codec::Detect(magic), Borrow(blob)));
+  SectionReader blob(downloaded, 0, TRY(downloaded->Size()));
+  const auto plain = TRY(archive::DecompressTwin(ctx, blob));
 
   const File converted = TRY(createUnnamed(directory));
   FileWriter out(TRY(Duplicate(converted->Descriptor())), directory);
