@@ -19,10 +19,36 @@ class Budget {
     if ((left_ -= amount) >= 0) return {};
     return Errorf("more than {} {}", limit_, unit_);
   }
+  // For what is kept no longer.
+  void GiveBack(int64_t amount) { left_ += amount; }
   int64_t Left() const { return left_ < 0 ? 0 : left_.load(); }
 
  private:
   const int64_t limit_;
   std::atomic<int64_t> left_;
   const std::string_view unit_;
+};
+
+// What one of many takes from a budget. It gives back in the end what it does not keep.
+class Charge {
+ public:
+  explicit Charge(Budget& budget) : budget_(budget) {}
+  Charge(const Charge&) = delete;
+  ~Charge() { budget_.GiveBack(taken_); }
+
+  // What is refused is not charged, so a smaller one may still pass.
+  Status Take(int64_t amount) {
+    Status status = budget_.Take(amount);
+    if (status) {
+      taken_ += amount;
+    } else {
+      budget_.GiveBack(amount);
+    }
+    return status;
+  }
+  void Keep() { taken_ = 0; }
+
+ private:
+  Budget& budget_;
+  int64_t taken_ = 0;
 };

@@ -376,9 +376,9 @@ TEST_F(LocalStore, BoundsTheOwnersInAllLayersOfAnImage) {
     ASSERT_TRUE(members.WriteHeader({.Typeflag = tar::kDirectory, .Name = name, .Uid = id, .Gid = id}));
   }
   ASSERT_TRUE(members.Close());
-  const std::string& layer = archive.text;
-  EXPECT_TRUE(pull("two", MakeImage(manifest::kOciManifestType, {layer, layer})));
-  const Status three = pull("three", MakeImage(manifest::kOciManifestType, {layer, layer, layer}));
+  const std::string &many = archive.text, one = layer("a");
+  EXPECT_TRUE(pull("two", MakeImage(manifest::kOciManifestType, {many, many})));
+  const Status three = pull("three", MakeImage(manifest::kOciManifestType, {many, many, one}));
   ASSERT_FALSE(three);
   EXPECT_THAT(three.error().Message(), HasSubstr("more than 262144 users and groups"));
 }

@@ -239,7 +239,8 @@ Result<std::string> buildCacheFile(std::string_view text, int64_t output_format)
   Builder builder(flat);
   Status added;
   Budget entries(limits::kTocEntries, "entries");
-  const Result<format::TOC> parsed = toc::unmarshalToc(text, entries, [&](format::FileMetadata&& entry) {
+  Charge count(entries);
+  const Result<format::TOC> parsed = toc::unmarshalToc(text, count, [&](format::FileMetadata&& entry) {
     if (added) added = builder.Add(entry);
   });
   if (!parsed) {

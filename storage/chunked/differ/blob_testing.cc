@@ -98,8 +98,9 @@ TestBlob Forged(const std::string& archive, const std::function<void(Entries&)>&
   TestBlob honest = ZstdChunked(archive);
   const digest::Digest toc_digest = **format::GetTOCDigest(honest.annotations);
   toc::Allowance allowance;
+  toc::Share share(allowance);
   const toc::Manifest manifest =
-      toc::readZstdChunkedManifest({}, honest, toc_digest, honest.annotations, allowance).value();
+      toc::readZstdChunkedManifest({}, honest, toc_digest, honest.annotations, share).value();
   Entries entries = *manifest.toc->Entries;
   if (forge_toc) forge_toc(entries);
 

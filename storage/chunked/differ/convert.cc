@@ -68,7 +68,7 @@ Result<File> copyAllBlobToFile(const Context& ctx, RangeReader& source, const di
 
 Result<ConvertedBlob> convertTarToZstdChunked(const Context& ctx, RangeReader& source,
                                               const digest::Digest& blob_digest, int64_t blob_size,
-                                              const std::string& directory, toc::Allowance& allowance) {
+                                              const std::string& directory, toc::Share& share) {
   const File downloaded = TRY(copyAllBlobToFile(ctx, source, blob_digest, blob_size, directory));
   SectionReader blob(downloaded, 0, TRY(downloaded->Size()));
   const auto plain = TRY(archive::DecompressTwin(ctx, blob));
@@ -84,9 +84,8 @@ Result<ConvertedBlob> convertTarToZstdChunked(const Context& ctx, RangeReader& s
   const std::optional<digest::Digest> toc_digest =
       TRY(format::GetTOCDigest(annotations), "internal error: parsing just-created zstd:chunked TOC digest");
   if (!toc_digest) return Errorf("internal error: just-created zstd:chunked missing TOC digest");
-  result.manifest =
-      TRY(toc::readZstdChunkedManifest(ctx, *result.source, *toc_digest, annotations, allowance),
-          "read zstd:chunked manifest");
+  result.manifest = TRY(toc::readZstdChunkedManifest(ctx, *result.source, *toc_digest, annotations, share),
+                        "read zstd:chunked manifest");
   return result;
 }
 

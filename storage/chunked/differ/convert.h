@@ -20,6 +20,6 @@ struct ConvertedBlob {
 // The files that it needs lie in the file system of `directory`, and have no name.
 Result<ConvertedBlob> convertTarToZstdChunked(const Context& ctx, RangeReader& source,
                                               const digest::Digest& blob_digest, int64_t blob_size,
-                                              const std::string& directory, toc::Allowance& allowance);
+                                              const std::string& directory, toc::Share& share);
 
 }  // namespace storage::chunked::differ

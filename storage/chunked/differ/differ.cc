@@ -78,7 +78,7 @@ class chunkedDiffer : public drivers::Differ {
         blob_digest_(blob_digest),
         blob_size_(blob_size),
         search_(std::move(search)),
-        allowance_(allowance) {}
+        share_(allowance) {}
 
   Status LoadCache(cache::LayerStore& store) {
     layers_ = TRY(cache::layersCache::Load(store));
@@ -89,8 +89,8 @@ class chunkedDiffer : public drivers::Differ {
   Status ReadManifest(const digest::Digest& toc_digest, const Texts& annotations) {
     toc_digest_ = toc_digest;
     manifest_ = TRY(find(annotations, format::kManifestChecksumKey)
-                        ? toc::readZstdChunkedManifest(ctx_, source_, toc_digest, annotations, allowance_)
-                        : toc::readEstargzChunkedManifest(ctx_, source_, blob_size_, toc_digest, allowance_),
+                        ? toc::readZstdChunkedManifest(ctx_, source_, toc_digest, annotations, share_)
+                        : toc::readEstargzChunkedManifest(ctx_, source_, blob_size_, toc_digest, share_),
                     "read zstd:chunked manifest");
     return {};
   }
@@ -108,7 +108,7 @@ class chunkedDiffer : public drivers::Differ {
       return output;
     }
     ConvertedBlob converted =
-        TRY(convertTarToZstdChunked(ctx_, source_, blob_digest_, blob_size_, destination, allowance_));
+        TRY(convertTarToZstdChunked(ctx_, source_, blob_digest_, blob_size_, destination, share_));
     const Blob blob{
         .source = *converted.source, .encoding = converted.manifest.encoding, .skipValidation = true};
     Output output = TRY(build(std::move(converted.manifest), blob, *layers, *tree, differ_options.Format));
@@ -131,6 +131,8 @@ class chunkedDiffer : public drivers::Differ {
     logMissing(files, missing);
     TRY(retrieveMissingFiles(ctx_, blob, std::move(missing), tree));
     TRY(tree.Finish(output));
+    share_.bytes.Keep();
+    if (output.Artifacts.TOC) share_.entries.Keep();
     return output;
   }
 
@@ -139,7 +141,7 @@ class chunkedDiffer : public drivers::Differ {
   const digest::Digest blob_digest_;
   const int64_t blob_size_;
   const findAndCopyFileOptions search_;
-  toc::Allowance& allowance_;
+  toc::Share share_;
   std::unique_ptr<cache::layersCache> layers_;
   digest::Digest toc_digest_;
   toc::Manifest manifest_;

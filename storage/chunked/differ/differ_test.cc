@@ -226,14 +226,18 @@ TEST_F(PartialPull, BoundsTheTablesOfAnImageTogether) {
     ASSERT_EQ(OutcomeOf(output), "success");
     EXPECT_FALSE(output->Artifacts.TOC);  // nobody needs it any more
 
-    const int64_t taken = limits::kTocs - store.allowance.bytes.Left();
+    Budget &bytes = store.allowance.bytes, &entries = store.allowance.entries;
+    EXPECT_EQ(entries.Left(), limits::kTocEntries);
+    const int64_t taken = limits::kTocs - bytes.Left();
     EXPECT_GE(taken, std::ssize(output->BigData.at(toc::kManifestKey) + output->TarSplit));
-    ASSERT_TRUE(store.allowance.bytes.Take(store.allowance.bytes.Left() - taken + 1));
+    ASSERT_TRUE(bytes.Take(bytes.Left() - taken + 1));
     EXPECT_THAT(OutcomeOf(store.Pull("second", blob)), HasSubstr("more than 268435456 bytes of tables"));
+    EXPECT_EQ(bytes.Left(), taken - 1);  // a smaller layer may still come in part
 
     TestStore other;
-    ASSERT_TRUE(other.allowance.entries.Take(other.allowance.entries.Left() - 1));
+    ASSERT_TRUE(other.allowance.entries.Take(limits::kTocEntries - 1));
     EXPECT_THAT(OutcomeOf(other.Pull("first", blob)), HasSubstr("more than 1000000 entries"));
+    EXPECT_EQ(other.allowance.bytes.Left(), limits::kTocs);
   }
 }
 

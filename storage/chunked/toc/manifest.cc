@@ -14,8 +14,8 @@ namespace {
 
 class TocParser {
  public:
-  TocParser(std::string_view text, Budget& budget, const EntrySink& take)
-      : in_(text), budget_(budget), take_(take) {}
+  TocParser(std::string_view text, Charge& count, const EntrySink& take)
+      : in_(text), count_(count), take_(take) {}
 
   Result<format::TOC> Run() {
     for (bool more = in_.Open('{'); more; more = in_.Next('{')) {
@@ -51,7 +51,7 @@ class TocParser {
         return Errorf("an entry of the TOC has more than {} bytes", limits::kTocEntryText);
       }
       auto entry = TRY(json::Decode<format::FileMetadata>(text));
-      TRY(budget_.Take(1 + std::ssize(entry.Xattrs)));
+      TRY(count_.Take(1 + std::ssize(entry.Xattrs)));
       if (entry.Type == "reg" && entry.Size == 0 && entry.Digest.empty()) entry.Digest = empty_digest;
       take_(std::move(entry));
     }
@@ -59,24 +59,24 @@ class TocParser {
   }
 
   json::Input in_;
-  Budget& budget_;
+  Charge& count_;
   const EntrySink& take_;
   format::TOC toc_{.Version = 0};
 };
 
 }  // namespace
 
-Result<format::TOC> unmarshalToc(std::string_view text, Budget& budget, const EntrySink& take) {
-  return TocParser(text, budget, take).Run();
+Result<format::TOC> unmarshalToc(std::string_view text, Charge& count, const EntrySink& take) {
+  return TocParser(text, count, take).Run();
 }
 
-Result<format::TOC> unmarshalToc(std::string_view text, Budget& budget) {
+Result<format::TOC> unmarshalToc(std::string_view text, Charge& count) {
   // Real entries are longer. Room that stays unused costs no memory, while growing needs all of it twice.
   constexpr size_t kShortEntry = 128;
   std::vector<format::FileMetadata> entries;
   entries.reserve(text.size() / kShortEntry);
   const EntrySink keep = [&](format::FileMetadata&& entry) { entries.push_back(std::move(entry)); };
-  format::TOC toc = TRY(unmarshalToc(text, budget, keep));
+  format::TOC toc = TRY(unmarshalToc(text, count, keep));
   toc.Entries = std::move(entries);
   return toc;
 }
@@ -206,10 +206,10 @@ Result<std::string> decodeToc(const Context& ctx, std::string blob, uint64_t pla
 
 // The plain form is ten times as big as the compressed ones, and only passes by: from the decoder to the
 // check and, beside that, into the compression that the store keeps it in.
-Result<TarSplit> checkTarSplit(const format::TOC& toc, std::unique_ptr<Reader> plain, Budget& budget) {
+Result<TarSplit> checkTarSplit(const format::TOC& toc, std::unique_ptr<Reader> plain, Charge& bytes) {
   TarSplit result;
   FunctionWriter keep([&](std::string_view data) -> Status {
-    TRY(budget.Take(std::ssize(data)));
+    TRY(bytes.Take(std::ssize(data)));
     result.gzip += data;
     return {};
   });
@@ -225,16 +225,16 @@ Result<TarSplit> checkTarSplit(const format::TOC& toc, std::unique_ptr<Reader> p
 Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source,
                                          const digest::Digest& toc_digest,
                                          const std::map<std::string, std::string>& annotations,
-                                         Allowance& allowance) {
+                                         Share& share) {
   const Positions at = TRY(readPositions(annotations));
-  TRY(allowance.bytes.Take(static_cast<int64_t>(at.toc.plain_size)));
+  TRY(share.bytes.Take(static_cast<int64_t>(at.toc.plain_size)));
   Tables tables = TRY(fetchTables(ctx, source, at));
 
   Manifest manifest{.encoding = codec::Format::kZstd, .offset = static_cast<int64_t>(at.toc.range.Offset)};
   manifest.text = TRY(decodeToc(ctx, std::move(tables.toc), at.toc.plain_size, toc_digest),
                       "validating and decompressing TOC");
   manifest.toc =
-      std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text, allowance.entries), "unmarshaling TOC"));
+      std::make_shared<format::TOC>(TRY(unmarshalToc(manifest.text, share.entries), "unmarshaling TOC"));
 
   const digest::Digest& split_digest = manifest.toc->TarSplitDigest;
   if (split_digest.Empty()) return manifest;  // nothing vouches for it
@@ -245,7 +245,7 @@ Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source
   auto plain =
       TRY(decodeAndValidateBlob(ctx, std::move(tables.tar_split), at.tar_split->plain_size, split_digest),
           "validating and decompressing tar-split");
-  manifest.tar_split = TRY(checkTarSplit(*manifest.toc, std::move(plain), allowance.bytes));
+  manifest.tar_split = TRY(checkTarSplit(*manifest.toc, std::move(plain), share.bytes));
   return manifest;
 }
 
@@ -267,13 +267,13 @@ Result<int64_t> readTocOffset(const Context& ctx, RangeReader& source, int64_t f
 }
 
 // The TOC is the last member of the archive.
-Result<std::string> readTocMember(const Context& ctx, Reader& compressed, Budget& budget) {
+Result<std::string> readTocMember(const Context& ctx, Reader& compressed, Charge& bytes) {
   const auto plain = TRY(codec::Decompress(ctx, codec::Format::kGzip, Borrow(compressed)));
   tar::ArchiveReader archive(*plain);
   const tar::Header* const header = TRY(archive.Next());
   if (!header) return ErrUnexpectedEnd;
   if (header->Size < 0 || header->Size > limits::kToc) return Errorf("manifest too big");
-  TRY(budget.Take(header->Size));
+  TRY(bytes.Take(header->Size));
   return readBytes(archive, static_cast<uint64_t>(header->Size));
 }
 
@@ -285,7 +285,7 @@ bool isEstargzOwn(const format::FileMetadata& entry) {
 }  // namespace
 
 Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& source, int64_t blob_size,
-                                            const digest::Digest& toc_digest, Allowance& allowance) {
+                                            const digest::Digest& toc_digest, Share& share) {
   if (blob_size <= kEstargzFooterSize) return Errorf("blob too small");
   const int64_t footer_offset = blob_size - kEstargzFooterSize;
   Manifest manifest{.encoding = codec::Format::kGzip};
@@ -296,9 +296,9 @@ Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& sou
   const ByteRange range{static_cast<uint64_t>(manifest.offset), static_cast<uint64_t>(length)};
   const auto streams = TRY(source.Get(ctx, {range}));
   Reader* const compressed = TRY(NextRange(*streams));
-  manifest.text = TRY(readTocMember(ctx, *compressed, allowance.bytes));
+  manifest.text = TRY(readTocMember(ctx, *compressed, share.bytes));
   if (digest::FromBytes(manifest.text) != toc_digest) return Errorf("invalid manifest checksum");
-  format::TOC toc = TRY(unmarshalToc(manifest.text, allowance.entries));
+  format::TOC toc = TRY(unmarshalToc(manifest.text, share.entries));
   std::erase_if(*toc.Entries, isEstargzOwn);
   manifest.toc = std::make_shared<format::TOC>(std::move(toc));
   return manifest;

@@ -54,23 +54,27 @@ struct Allowance {
   Budget bytes{limits::kTocs, "bytes of tables"};
   Budget entries{limits::kTocEntries, "entries and attributes"};
 };
+// What those of one layer take.
+struct Share {
+  explicit Share(Allowance& all) : bytes(all.bytes), entries(all.entries) {}
+  Charge bytes, entries;
+};
 
 // One request, for the positions that the annotations name. The digest is that of the compressed TOC.
 Result<Manifest> readZstdChunkedManifest(const Context& ctx, RangeReader& source,
                                          const digest::Digest& toc_digest,
-                                         const std::map<std::string, std::string>& annotations,
-                                         Allowance& allowance);
+                                         const std::map<std::string, std::string>& annotations, Share& share);
 // Two requests: the footer, then the TOC. The digest is that of the plain TOC. Its entries come without the
 // three that eStargz adds for itself.
 Result<Manifest> readEstargzChunkedManifest(const Context& ctx, RangeReader& source, int64_t blob_size,
-                                            const digest::Digest& toc_digest, Allowance& allowance);
+                                            const digest::Digest& toc_digest, Share& share);
 
 // The result has a list of entries, also where the text has none. Empty files without a digest get theirs.
-// Entries and their attributes are charged to the budget.
-Result<format::TOC> unmarshalToc(std::string_view text, Budget& budget);
+// Counts entries and their attributes.
+Result<format::TOC> unmarshalToc(std::string_view text, Charge& count);
 // The same for who needs one entry at a time: all of them take three times the memory of their text.
 using EntrySink = std::function<void(format::FileMetadata&& entry)>;
-Result<format::TOC> unmarshalToc(std::string_view text, Budget& budget, const EntrySink& take);
+Result<format::TOC> unmarshalToc(std::string_view text, Charge& count, const EntrySink& take);
 
 // Reads a plain tar-split to its end, and returns the size of the archive that it describes. Fails unless
 // that archive has exactly the TOC's members in their order, and is put together from nothing but their

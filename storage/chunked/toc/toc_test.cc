@@ -9,12 +9,13 @@ namespace storage::chunked::toc {
 namespace {
 
 TEST(Toc, IsReadInAnyLetterCaseAndAppendsEntries) {
-  Budget budget(limits::kTocEntries);
+  Budget entries(limits::kTocEntries);
+  Charge count(entries);
   const auto toc = unmarshalToc(R"({"VERSION":1,"other":[{}],"entries":null,
       "Entries":[{"TYPE":"reg","Name":"a","xattrs":{"x":"eA=="},"xattrs":{"y":"eQ=="}}],
       "entries":[{"type":"dir","DEVMAJOR":3,"modtime":"1970-01-01T01:00:01.5+01:00"}]})"
                                 "\n",
-                                budget);
+                                count);
   ASSERT_TRUE(toc) << toc.error().Message();
   EXPECT_EQ(json::Encode(*toc),
             R"({"version":1,"entries":[{"type":"reg","name":"a","xattrs":{"y":"eQ=="},"digest":")" +
@@ -38,8 +39,9 @@ TEST(Toc, RefusesBadText) {
        "an entry of the TOC has more than 2097152 bytes"},
   };
   for (const auto& [text, error] : cases) {
-    Budget budget(limits::kTocEntries, "entries");
-    const auto toc = unmarshalToc(text, budget, [](format::FileMetadata&&) {});
+    Budget entries(limits::kTocEntries, "entries");
+    Charge count(entries);
+    const auto toc = unmarshalToc(text, count, [](format::FileMetadata&&) {});
     EXPECT_THAT(OutcomeOf(toc), testing::HasSubstr(error));
   }
 }
