@@ -179,7 +179,7 @@ TEST(Inspect, KeepsEmptyAndAbsentApart) {
 
 TEST(ListTags, ReadsArchives) {
   const Ferrik ferrik;
-  const auto archive = *docker::archive::Writer::New(ferrik.home.Path("a.tar"));
+  const auto archive = *docker::archive::Writer::New({}, ferrik.home.Path("a.tar"));
   const auto image = image_testing::MakeImage(manifest::kSchema2Type, {"x"}),
              other = image_testing::MakeImage(manifest::kSchema2Type, {"y"});
   ASSERT_TRUE(
