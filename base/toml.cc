@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 #include <numeric>
+#include <ranges>
 #include <set>
 #include <sstream>
 
@@ -63,19 +64,38 @@ struct TomlTable::Place {
 
 TomlTable::TomlTable(Place place) : place_(std::make_shared<const Place>(std::move(place))) {}
 
+// How many dots of a line may stand in keys: those in strings don't. One with a string that may span lines
+// counts as a whole.
+static int64_t dotsOfKeys(std::string_view line) {
+  if (line.find("\"\"\"") != line.npos || line.find("'''") != line.npos) return std::ranges::count(line, '.');
+  int64_t dots = 0;
+  char quote = 0;
+  for (size_t i = 0; i < line.size(); ++i) {
+    const char c = line[i];
+    if (quote) {
+      if (c == '\\' && quote == '"') ++i;
+      if (c == quote) quote = 0;
+    } else if (c == '"' || c == '\'') {
+      quote = c;
+    } else if (c == '.') {
+      ++dots;
+    }
+  }
+  return dots;
+}
+
 // The library limits the nesting of values, but recurses without a bound over the parts of dotted keys. A key
 // stands on one line, so those that lead to a value, and their header, are on so many lines at most.
 static Status checkDots(std::string_view text) {
   constexpr size_t kLines = TOML_MAX_NESTED_VALUES + 1;
-  constexpr int kMostDots = 20'000;
-  std::vector<int> dots = {0};
-  for (const char c : text) {
-    if (c == '.') ++dots.back();
-    if (c == '\n' && dots.back() > 0) dots.push_back(0);
+  constexpr int64_t kMostDots = 20'000;
+  std::vector<int64_t> dots;
+  for (const auto line : std::views::split(text, '\n')) {
+    if (const int64_t found = dotsOfKeys(std::string_view(line.begin(), line.end()))) dots.push_back(found);
   }
   const auto end = dots.begin() + static_cast<ptrdiff_t>(std::min(kLines, dots.size()));
   std::ranges::nth_element(dots, end, std::greater());
-  if (std::accumulate(dots.begin(), end, 0) <= kMostDots) return {};
+  if (std::accumulate(dots.begin(), end, int64_t{0}) <= kMostDots) return {};
   return Errorf("more than {} dots on {} lines", kMostDots, kLines);
 }
 

@@ -440,7 +440,10 @@ TEST_F(ArchiveTest, OrdinaryUserUnpacksWhatIsReadOnly) {
                                {"d/e/", "", 0555, 0, 0, {{attribute, "1"}}},
                                {"d/e/f", "x", 0444, 0, 0, {{attribute, "1"}}},
                                {"again/", "", 0555},
-                               {"again/", "", 0750}}));
+                               {"again/", "", 0750},
+                               {"gone/below/"},
+                               {"d/e/closed/", "", 0},
+                               {"gone -> d/e/closed"}}));
   ASSERT_EQ(chmod(root_.c_str(), 0777), 0);
   const Status unpacked = Task([&] {
                             if (geteuid() == 0) setfsuid(65534);  // of this thread alone

@@ -527,17 +527,19 @@ Status Extractor::Finish() {
   std::ranges::sort(in_order, {}, [](const auto* directory) {
     return std::pair(-directory->second.depth, directory->second.entry);
   });
+  // One that is gone by now may have left its name to a link, and that may lead to a directory closed here.
+  const auto isGone = [](const Error& error) { return LeadsNowhere(error) || error.Errno() == EACCES; };
   for (const auto* known : in_order) {
     const auto& [identity, directory] = *known;
-    // It may be gone by now, or be something else.
     const Result<Fd> parent = OpenInRoot(root_.Get(), path::Dir(directory.name), O_PATH | O_DIRECTORY);
-    if (!parent && LeadsNowhere(parent.error())) continue;
+    if (!parent && isGone(parent.error())) continue;
     if (!parent) return parent.error();
     const std::string name = path::Base(directory.name);
     struct stat info;
     if (fstatat(parent->Get(), name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0) {
-      if (errno == ENOENT) continue;
-      return MakeSystemError(errno, "lstat", fullName(directory.name));
+      const Error failed = MakeSystemError(errno, "lstat", fullName(directory.name));
+      if (isGone(failed)) continue;
+      return failed;
     }
     if (!S_ISDIR(info.st_mode)) continue;
     timespec times[2];

@@ -159,7 +159,7 @@ Status LayerStore::checkComesBack(const Layer& layer, const LayerOptions& option
   const Result<int64_t> read = stream ? Drain(**stream) : stream.error();
   if (read) return {};
   (void)RemoveAll(tspath(layer.ID));
-  return Errorf("reading back a layer that may overwrite its own files: {}", Wrap(read.error()));
+  return Errorf("reading the layer back from its files: {}", Wrap(read.error()));
 }
 
 // ---- From a differ ----

@@ -312,7 +312,9 @@ class Forwarding : public Runnable {
     const DescriptorPipe signals = TRY(MakeDescriptorPipe());
     fcntl(signals.write.Get(), F_SETFL, O_NONBLOCK);
     signal_pipe = signals.write.Get();
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, queueSignal);
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+      if (std::signal(signal, queueSignal) == SIG_IGN) std::signal(signal, SIG_IGN);  // for the copy as well
+    }
     TRY(cmd_.Start());
     ::Process& child = cmd_.Child();
     const Poller poller{Context()};

@@ -103,17 +103,20 @@ TEST_P(Store, ThereAndBackAsAnOrdinaryUser) {
 }
 
 // A terminal and timeout(1) signal the whole group, of which one process passes it on to the other. That is a
-// race, so there are a few runs.
+// race, so there are a few runs. What nohup has ignored stays so in both.
 TEST_P(Store, AnInterruptedPullLeavesNoFiles) {
   EXPECT_EQ(run(R"(
     ferrik copy -q tarball:one.tgz docker-archive:app.tar; mkfifo pipe; set -m
-    for i in 1 2 3 4 5 6; do
-      "$PWD/ferrik" --insecure-policy --tmpdir "$PWD/tmp" copy docker-archive:pipe vantor-storage:app 2> log &
+    start() {
+      "$PWD/ferrik" --insecure-policy --tmpdir "$PWD/tmp" copy docker-archive:pipe vantor-storage:app &> log &
       exec 5> pipe; head -c 2M app.tar >&5  # more than a pipe holds
-      kill -INT -- -$!; wait $! || echo $? $(grep -o 'context canceled' log) $(ls tmp) >> ends
+    }
+    for i in 1 2 3 4 5 6; do
+      start; kill -INT -- -$!; wait $! || echo $? $(grep -o 'context canceled' log) $(ls tmp) >> ends
       exec 5>&-
     done
-    uniq -c ends | xargs)",
+    uniq -c ends | xargs
+    trap '' HUP; start; kill -HUP -- -$!; tail -c +2097153 app.tar >&5; exec 5>&-; wait $!)",
                 true),
             "6 130 context canceled\n");
 }
