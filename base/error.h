@@ -178,8 +178,8 @@ Error Context(Error&& cause, fmt::format_string<Args...> format, Args&&... args)
 }  // namespace error_internal
 
 // The value of a Result, or a return from the enclosing function with its error, to which an optional format
-// text and its arguments are put in front. Inside the braces of an aggregate or a list it may stand only before
-// all members that own memory: when it fails, those before it leak. A lambda that uses it states its return type.
+// text and its arguments are put in front. In the braces of an aggregate or a list it stands only before all
+// members that own memory: when it fails, those before it leak. A lambda that uses it states its return type.
 #define TRY(expression, ...)                                                                    \
   ({                                                                                            \
     auto&& try_result = (expression);                                                           \
