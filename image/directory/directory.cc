@@ -96,13 +96,13 @@ class dirImageSource : public ImageSource {
     std::vector<Signature> signatures;
     Budget budget(limits::kSignatures);
     for (;;) {
-      TRY(ctx.Check());
       const std::string path = TRY(ref_->SignaturePath(signatures.size(), instance));
       const auto blob = ReadFile(path, limits::kManifest);
       if (!blob && IsNotExist(blob.error())) return signatures;
       if (!blob) return blob.error();
       signatures.push_back(TRY(signature::FromBlob(*blob), "parsing signature {}", Quote(path)));
       TRY(budget.Take(signature::MemorySize(signatures.back())), "reading signature {}", Quote(path));
+      TRY(ctx.Check());
     }
   }
 
