@@ -396,6 +396,20 @@ TEST_F(ArchiveTest, DepthIsLimited) {
   EXPECT_TRUE(too_deep(UnpackLayer(in("t"), opaque)));
 }
 
+// A short stream is read at once, and asks nothing of the context while its members are made.
+TEST_F(ArchiveTest, UnpackingEndsWithItsContext) {
+  Cancelable unpacking;
+  unpacking.Cancel();
+  const std::string archive = Archive({{"f", "x"}});
+  StringReader here(archive), untarred(archive), applied(archive);
+  EXPECT_EQ(MessageOf(Unpack(unpacking.Get(), here, root_, {})), "context canceled");
+  EXPECT_EQ(MessageOf(chrootarchive::UntarUncompressed(unpacking.Get(), untarred, root_)),
+            "untar error on re-exec cmd: context canceled");
+  EXPECT_EQ(MessageOf(chrootarchive::ApplyUncompressedLayer(unpacking.Get(), root_, applied)),
+            "context canceled");
+  EXPECT_FALSE(Lexists(in("f")));
+}
+
 // Whatever names an archive has for a directory, however often: the last entry holds, and only that is kept.
 TEST_F(ArchiveTest, DirectoriesGetTheirTimesAtTheEnd) {
   const auto extractor = Extractor::New(root_, {.change_owner = false}).value();
