@@ -380,7 +380,8 @@ Result<answer> proxyHandler::GetBlob(const Arguments& args) {
   const BlobInfo info{.Digest = digest, .Size = static_cast<int64_t>(size)};
   BlobStream blob = TRY((*image->src)->GetBlob(run_.Get(), info, *cache_));
   if (info.Size == -1 && image->unmeasured.contains(digest)) size = static_cast<uint64_t>(blob.Size);
-  auto stream = WithOwner(std::move(blob.Stream), image->src);
+  // A client that reads as fast as a file gives never lets the writer wait, which would notice the end.
+  auto stream = WhileRunning(run_.Get(), WithOwner(std::move(blob.Stream), image->src));
   auto copy = [stream = std::move(stream), stated = blob.Size, digest, size](const Poller& poller,
                                                                              int fd) mutable -> Status {
     const auto source = std::move(stream);  // closed when the data is through
