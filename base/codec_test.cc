@@ -89,7 +89,6 @@ TEST(Codec, ReadsWhatToolsWrite) {
   }
 }
 
-// All that a header can hold, with a checksum of its own.
 // All that is left to decode lies in memory already, where no context of the compressed stream counts.
 TEST(Codec, DecodingEndsWithItsContext) {
   const Scratch scratch;
@@ -105,6 +104,7 @@ TEST(Codec, DecodingEndsWithItsContext) {
   }
 }
 
+// All that a header can hold, with a checksum of its own.
 TEST(Codec, ReadsLongGzipHeaders) {
   const std::string stream = *FromBase64("H4sIHgAAAAAAAwUAZXh0cmFuYW1lAGNvbW1lbnQAA6XLSM3JyQcAhqYQNgUAAAA=");
   for (const size_t step : {1, 2, 7, 100}) {
