@@ -110,7 +110,8 @@ std::string parseRegistryWarningHeader(std::string_view value) {
 
 std::string Describe(const http::Response& response) {
   std::string text = response.status_text;
-  for (const char* name : {"Content-Type", "Content-Length", "Docker-Upload-Uuid", "Range", "Retry-After"}) {
+  for (const char* name :
+       {"Content-Type", "Content-Encoding", "Content-Length", "Docker-Upload-Uuid", "Range", "Retry-After"}) {
     if (response.headers.Has(name)) text += fmt::format(", {}: {}", name, response.headers.Get(name));
   }
   return text;
@@ -354,6 +355,10 @@ Result<ManifestBlob> dockerClient::fetchManifest(const Context& ctx, const docke
                   Wrap(registryHTTPResponseToError(response)));
   }
   std::string text = TRY(ReadAtMost(*response.body, limits::kManifest));
+  if (!TrimSpace(text).starts_with('{')) {  // a login page, or compressed all the same
+    return Errorf("reading manifest {} in {}: the answer is no manifest ({})", tag_or_digest,
+                  ref.ref().Name(), Describe(response));
+  }
   return ManifestBlob{std::move(text), simplifyContentType(type)};
 }
 

@@ -458,6 +458,42 @@ TEST(RegistryClient, TakesNoRedirectForSuccess) {
   }
 }
 
+// Where nothing else tells that a manifest was stored, it is looked for.
+TEST(RegistryClient, TakesNoLoginPageForARegistry) {
+  const TestAnswer page{.headers = {{"Content-Type", "text/html"}}, .body = "<html>Who are you?"};
+  const struct {
+    const char* name;
+    TestAnswer put, get;
+    int looks;
+    std::string error;  // its end
+  } cases[] = {
+      {"a registry", {.status = 201}, {.status = 404}, 0, ""},
+      {"another one", {.headers = {{"Docker-Content-Digest", "sha256:x"}}}, {.status = 404}, 0, ""},
+      {"a sloppy one", {.status = 202}, kManifestAnswer, 1, ""},
+      {"login page", page, page, 1,
+       "the server answered \"200 OK\": reading manifest v1 in HOST/r: the answer is no manifest (200 OK, "
+       "Content-Type: text/html, Content-Length: 18)"},
+      {"login page for writers",
+       page,
+       {.body = "{}"},
+       1,
+       "the server answered \"200 OK\", but has another manifest there"},
+      {"nothing", {.status = 204}, {.status = 404}, 1, "StatusCode: 404, \"\""},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Fixture fixture;
+    fixture.server.On("PUT /v2/r/manifests/v1", {c.put});
+    fixture.server.On("GET /v2/r/manifests/v1", {c.get});
+    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    const std::string error = MessageOf(destination->PutManifest({}, kManifest, {}));
+    EXPECT_EQ(error.empty(), c.error.empty()) << error;
+    EXPECT_TRUE(error.ends_with(ReplaceAll(c.error, "HOST", fixture.server.Host()))) << error;
+    const auto lines = fixture.server.Lines();
+    EXPECT_EQ(std::ranges::count(lines, "GET /v2/r/manifests/v1"), c.looks);
+  }
+}
+
 TEST(RegistryClient, ProbesTheRegistry) {
   const struct {
     const char* name;

@@ -308,11 +308,16 @@ Status dockerImageDestination::uploadManifest(const Context& ctx, std::string_vi
         Errorf("uploading manifest {} to {}: {}", tag_or_digest, ref_->ref().Name(), Wrap(refusal));
     return isManifestInvalidError(refusal) ? RejectManifestType(error) : error;
   }
-  if (!response.headers.Has("Docker-Content-Digest")) {
-    LogDebug(
-        "Manifest upload response didn’t contain a Docker-Content-Digest header, it might not be a container "
-        "registry");
-  }
+  if (response.headers.Has("Docker-Content-Digest")) return {};
+  LogDebug(
+      "Manifest upload response didn’t contain a Docker-Content-Digest header, it might not be a container "
+      "registry");
+  if (response.status == 201) return {};
+  // A login page answers everything with 200. Only a registry gives the manifest back.
+  const std::string unsure = fmt::format("uploading manifest {} to {}: the server answered {}", tag_or_digest,
+                                         ref_->ref().Name(), Quote(response.status_text));
+  const ManifestBlob kept = TRY(client_->fetchManifest(ctx, *ref_, tag_or_digest), "{}", unsure);
+  if (kept.Manifest != manifest) return Errorf("{}, but has another manifest there", unsure);
   return {};
 }
 
