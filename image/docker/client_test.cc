@@ -430,6 +430,42 @@ TEST(RegistryClientThreads, RenewInheritedTokens) {
   }
 }
 
+// Lets time pass for as long as it lives.
+struct Later {
+  explicit Later(int seconds) { registryClock::ahead = std::chrono::seconds(seconds); }
+  ~Later() { registryClock::ahead = std::chrono::seconds(0); }
+};
+
+TEST(RegistryClient, RenewsTokensInTime) {
+  const struct {
+    const char* name;
+    int issued;  // seconds from now
+    int life;
+    int good, old;  // seconds from now, too
+  } cases[] = {
+      {"usual", 0, 300, 290, 296},
+      {"short", 0, 1, 50, 56},
+      {"from the past", -100, 300, 190, 196},
+      {"from the future", 3600, 300, 290, 296},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Fixture fixture;
+    TestServer tokens;
+    const std::string realm = "Bearer realm=\"" + tokens.At("/token").String() + "\"";
+    fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+    const std::string issued = Time::FromUnix(Time::Now().Unix() + c.issued).Text();
+    tokens.On("GET /token*",
+              {{.body = fmt::format(R"({{"token":"t","expires_in":{},"issued_at":"{}"}})", c.life, issued)}});
+    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    for (const auto& [after, asked] : {std::pair(0, 1u), {c.good, 1u}, {c.old, 2u}}) {
+      const Later later(after);
+      EXPECT_FALSE(destination->PutManifest({}, kManifest, {}));
+      EXPECT_EQ(tokens.Requests().size(), asked) << after;
+    }
+  }
+}
+
 TEST(RegistryClient, KeepsTheRefreshTokenToItsHost) {
   for (const bool same_host : {true, false}) {
     Fixture fixture;
