@@ -311,6 +311,7 @@ Result<dockerClient::outcome> dockerClient::makeRequestToResolvedURLOnce(const C
                         .stream_size = request.stream_size,
                         .interrupt_stream = request.interrupt_stream};
   to_send.headers.Add("Docker-Distribution-API-Version", "registry/2.0");
+  to_send.headers.Add("Accept-Encoding", "identity");  // digests and sizes are those of what is stored
   for (const auto& [name, value] : request.headers) to_send.headers.Add(name, value);
   to_send.headers.Add("User-Agent", user_agent_);
   const bool inherited_token = request.auth == authMode::authFromChallenges &&

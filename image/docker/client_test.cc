@@ -782,7 +782,6 @@ TEST(RegistryClient, WarnsOfCredentialsInTheClear) {
   const TestAnswer go_on{.status = 202, .headers = {{"Location", plain.At("/u").String()}}};
   fixture.server.On("GET /v2/", {wants_password});
   fixture.server.On("POST /v2/r/blobs/uploads/", {go_on});
-  fixture.server.On("HEAD *", {{.raw = "HTTP/1.1 200 OK\r\n\r\n", .then = Then::kClose}});
   plain.On("PATCH /u", {go_on});
   plain.On("PUT /u*", {{.status = 201}});
   const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
@@ -794,15 +793,20 @@ TEST(RegistryClient, WarnsOfCredentialsInTheClear) {
   ASSERT_TRUE(uploaded) << uploaded.error().Message();
   EXPECT_EQ(Split(lines, plain.Host()).size(), 2u) << lines;
 
-  // The same registry does not say how large a blob is that it has: then the caller knows.
+  // The same registry does not say how large a blob is that it has, or says 0 of every one: then the caller
+  // knows.
   const BlobInfo known{.Digest = digest::FromBytes("blob"), .Size = 4};
-  EXPECT_EQ(destination->PutBlobWithOptions({}, stream, known, {.Cache = &SharedNoCache()})->Size, 4);
-  // If he doesn't, it is counted.
-  StringReader again("blob");
-  const auto counted =
-      destination->PutBlobWithOptions({}, again, {.Digest = known.Digest}, {.Cache = &SharedNoCache()});
-  ASSERT_TRUE(counted) << counted.error().Message();
-  EXPECT_EQ(counted->Size, 4);
+  for (const char* size : {"", "Content-Length: 0\r\n"}) {
+    fixture.server.On("HEAD *",
+                      {{.raw = fmt::format("HTTP/1.1 200 OK\r\n{}\r\n", size), .then = Then::kClose}});
+    EXPECT_EQ(destination->PutBlobWithOptions({}, stream, known, {.Cache = &SharedNoCache()})->Size, 4);
+    // If he doesn't, it is counted.
+    StringReader again("blob");
+    const auto counted =
+        destination->PutBlobWithOptions({}, again, {.Digest = known.Digest}, {.Cache = &SharedNoCache()});
+    ASSERT_TRUE(counted) << counted.error().Message();
+    EXPECT_EQ(counted->Size, 4);
+  }
 }
 
 TEST(RegistryClient, KeepsSignaturesInTheRegistrysOwnStore) {

@@ -141,7 +141,8 @@ Result<std::optional<int64_t>> dockerImageDestination::blobExists(
   auto response = TRY(client_->makeRequest(ctx, path, {.method = "HEAD", .extra_scope = extra_scope}));
   if (response.status == 200) {
     LogDebug("... already exists");
-    return getBlobSize(response);
+    const int64_t size = getBlobSize(response);
+    return size > 0 ? size : -1;  // some servers announce 0 bytes for every HEAD
   }
   if (response.status == 404) {
     LogDebug("... not present");
