@@ -166,24 +166,30 @@ struct sessionKey {
   friend bool operator==(const sessionKey&, const sessionKey&) = default;
 };
 
-// Those that answered, to the end of the process. There are only a few.
+// Those that answered within the last minute. A process may run for months, and registries get other
+// certificates and rules meanwhile. Clients keep the session that they have.
 class sessionTable {
  public:
   std::shared_ptr<registrySession> Find(const sessionKey& key) {
     std::lock_guard lock(mutex_);
-    for (const auto& [known, session] : sessions_) {
-      if (known == key) return session;
-    }
-    return nullptr;
+    const auto oldest = registryClock::now() - std::chrono::minutes(1);
+    std::erase_if(sessions_, [oldest](const entry& known) { return known.answered < oldest; });
+    const auto found = std::ranges::find(sessions_, key, &entry::key);
+    return found == sessions_.end() ? nullptr : found->session;
   }
   void Add(sessionKey key, std::shared_ptr<registrySession> session) {
     std::lock_guard lock(mutex_);
-    sessions_.emplace_back(std::move(key), std::move(session));
+    sessions_.push_back({std::move(key), std::move(session), registryClock::now()});
   }
 
  private:
+  struct entry {
+    sessionKey key;
+    std::shared_ptr<registrySession> session;
+    registryClock::time_point answered;
+  };
   std::mutex mutex_;
-  std::vector<std::pair<sessionKey, std::shared_ptr<registrySession>>> sessions_;
+  std::vector<entry> sessions_;
 };
 
 sessionTable& sessions() {

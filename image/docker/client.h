@@ -2,11 +2,11 @@
 // each makes its own, and all tasks of its owner share it.
 //
 // The first request probes the registry: which scheme it speaks and what credentials it wants. What that
-// told, the connections and the tokens are shared by all clients of the process that use the same host,
-// certificates and credentials, so that many small images cost one handshake, one probe and one token. Every
-// request then goes through one pipeline, which adds the credentials, asks for a wider token when the
-// registry wants one, and waits when it says that there were too many requests. Answers are returned whatever
-// their status.
+// told, the connections and the tokens are shared with all clients that the process makes within a minute for
+// the same host, certificates and credentials, so that many small images cost one handshake, one probe and
+// one token. Every request then goes through one pipeline, which adds the credentials, asks for a wider token
+// when the registry wants one, and waits when it says that there were too many requests. Answers are returned
+// whatever their status.
 #pragma once
 
 #include <atomic>

@@ -466,6 +466,29 @@ TEST(RegistryClient, RenewsTokensInTime) {
   }
 }
 
+// A process that runs for long learns of it when a registry changes. What it began before goes on.
+TEST(RegistryClient, AsksARegistryAgainAfterAMinute) {
+  Fixture fixture;
+  fixture.sys.DockerAuthConfig = {.Username = "me", .Password = Secret("pw")};
+  const auto early = *fixture.Open();
+  ASSERT_TRUE(fixture.Open());
+  const auto probes = [&] { return std::ranges::count(fixture.server.Lines(), "GET /v2/"); };
+  EXPECT_EQ(probes(), 1);
+
+  fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", "Basic realm=\"x\""}}}});
+  fixture.server.On("GET /v2/r/manifests/v1", [](const TestRequest& request) {
+    return request.headers.Has("Authorization") ? kManifestAnswer : TestAnswer{.status = 401};
+  });
+  fixture.server.On("GET /v2/r/blobs/*", {{.body = "blob"}});
+  const Later later(61);
+  for (int i = 0; i < 2; ++i) {
+    const auto source = fixture.Open();
+    EXPECT_TRUE(source) << source.error().Message();
+  }
+  EXPECT_EQ(readBlob(*early, {.Digest = digest::FromBytes("blob")}).content, "blob");
+  EXPECT_EQ(probes(), 2);
+}
+
 TEST(RegistryClient, KeepsTheRefreshTokenToItsHost) {
   for (const bool same_host : {true, false}) {
     Fixture fixture;
