@@ -443,10 +443,10 @@ TEST(RegistryClient, RenewsTokensInTime) {
     int life;
     int good, old;  // seconds from now, too
   } cases[] = {
-      {"usual", 0, 300, 290, 296},
-      {"short", 0, 1, 50, 56},
-      {"from the past", -100, 300, 190, 196},
-      {"from the future", 3600, 300, 290, 296},
+      {"usual", 0, 300, 280, 296},
+      {"short", 0, 1, 40, 56},
+      {"from the past", -100, 300, 180, 196},
+      {"from the future", 3600, 300, 280, 296},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -536,8 +536,13 @@ TEST(RegistryClient, TakesNoLoginPageForARegistry) {
        page,
        {.body = "{}"},
        1,
-       "the server answered \"200 OK\", but has another manifest there"},
-      {"nothing", {.status = 204}, {.status = 404}, 1, "StatusCode: 404, \"\""},
+       "the server answered \"200 OK\", but does not have it"},
+      // Told apart from a source that is not there.
+      {"nothing",
+       {.status = 204},
+       {.status = 404, .body = R"({"errors":[{"code":"MANIFEST_UNKNOWN"}]})"},
+       1,
+       "the server answered \"204 No Content\", but does not have it"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

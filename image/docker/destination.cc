@@ -317,8 +317,9 @@ Status dockerImageDestination::uploadManifest(const Context& ctx, std::string_vi
   // A login page answers everything with 200. Only a registry gives the manifest back.
   const std::string unsure = fmt::format("uploading manifest {} to {}: the server answered {}", tag_or_digest,
                                          ref_->ref().Name(), Quote(response.status_text));
-  const ManifestBlob kept = TRY(client_->fetchManifest(ctx, *ref_, tag_or_digest), "{}", unsure);
-  if (kept.Manifest != manifest) return Errorf("{}, but has another manifest there", unsure);
+  const auto kept = client_->fetchManifest(ctx, *ref_, tag_or_digest);
+  if (!kept && !isManifestUnknownError(kept.error())) return Errorf("{}: {}", unsure, Wrap(kept.error()));
+  if (!kept || kept->Manifest != manifest) return Errorf("{}, but does not have it", unsure);
   return {};
 }
 
