@@ -18,6 +18,7 @@ namespace {
 
 constexpr int64_t kShortestLife = 60;                   // seconds
 constexpr int64_t kLongestLife = 10 * 365 * 24 * 3600;  // whatever the server says
+constexpr seconds kOnTheWay(5);  // a token must still be good when the registry looks at it
 
 struct TokenAnswer {
   Secret token, access_token;
@@ -118,7 +119,7 @@ Result<dockerClient::bearerToken> dockerClient::cachedBearerToken(
   const auto slot = session_->TokenFor(scopes);
   TRY(slot->busy.Acquire(ctx));
   const auto usable = [this](const bearerToken& token) {
-    return std::chrono::steady_clock::now() < (isInherited(token) ? token.half_life : token.expiration);
+    return registryClock::now() < (isInherited(token) ? token.half_life : token.expiration);
   };
   Result<bearerToken> result;
   if (slot->token && usable(*slot->token)) {
@@ -188,14 +189,14 @@ Result<dockerClient::bearerToken> dockerClient::requestToken(const Context& ctx,
   const seconds stated(answer->expires_in > 0 ? std::min(answer->expires_in, kLongestLife) : kShortestLife);
   if (answer->expires_in < kShortestLife)
     LogDebug("Increasing token expiration to: {} seconds", kShortestLife);
-  // The age that the server gives it already, by its own clock.
+  // The age that the server gives it already, by its own clock; none when that is ahead of ours.
   const int64_t since = answer->issued_at.IsZero() ? 0 : Time::Now().Unix() - answer->issued_at.Unix();
-  const seconds age(std::clamp(since, -kLongestLife, kLongestLife));
-  const auto now = std::chrono::steady_clock::now();
+  const auto now = registryClock::now();
+  const auto issued = now - seconds(std::clamp<int64_t>(since, 0, kLongestLife));
   return bearerToken{.token = answer->token.Empty() ? answer->access_token : answer->token,
                      .obtained = now,
-                     .expiration = now - age + std::max(stated, seconds(kShortestLife)),
-                     .half_life = now - std::max(age, seconds(0)) + std::chrono::milliseconds(stated) / 2};
+                     .expiration = issued + std::max(stated, seconds(kShortestLife)) - kOnTheWay,
+                     .half_life = issued + std::chrono::milliseconds(stated) / 2};
 }
 
 }  // namespace docker

@@ -110,7 +110,8 @@ std::string parseRegistryWarningHeader(std::string_view value) {
 
 std::string Describe(const http::Response& response) {
   std::string text = response.status_text;
-  for (const char* name : {"Content-Type", "Content-Length", "Docker-Upload-Uuid", "Range", "Retry-After"}) {
+  for (const char* name :
+       {"Content-Type", "Content-Encoding", "Content-Length", "Docker-Upload-Uuid", "Range", "Retry-After"}) {
     if (response.headers.Has(name)) text += fmt::format(", {}: {}", name, response.headers.Get(name));
   }
   return text;
@@ -165,24 +166,30 @@ struct sessionKey {
   friend bool operator==(const sessionKey&, const sessionKey&) = default;
 };
 
-// Those that answered, to the end of the process. There are only a few.
+// Those that answered within the last minute. A process may run for months, and registries get other
+// certificates and rules meanwhile. Clients keep the session that they have.
 class sessionTable {
  public:
   std::shared_ptr<registrySession> Find(const sessionKey& key) {
     std::lock_guard lock(mutex_);
-    for (const auto& [known, session] : sessions_) {
-      if (known == key) return session;
-    }
-    return nullptr;
+    const auto oldest = registryClock::now() - std::chrono::minutes(1);
+    std::erase_if(sessions_, [oldest](const entry& known) { return known.answered < oldest; });
+    const auto found = std::ranges::find(sessions_, key, &entry::key);
+    return found == sessions_.end() ? nullptr : found->session;
   }
   void Add(sessionKey key, std::shared_ptr<registrySession> session) {
     std::lock_guard lock(mutex_);
-    sessions_.emplace_back(std::move(key), std::move(session));
+    sessions_.push_back({std::move(key), std::move(session), registryClock::now()});
   }
 
  private:
+  struct entry {
+    sessionKey key;
+    std::shared_ptr<registrySession> session;
+    registryClock::time_point answered;
+  };
   std::mutex mutex_;
-  std::vector<std::pair<sessionKey, std::shared_ptr<registrySession>>> sessions_;
+  std::vector<entry> sessions_;
 };
 
 sessionTable& sessions() {
@@ -310,6 +317,7 @@ Result<dockerClient::outcome> dockerClient::makeRequestToResolvedURLOnce(const C
                         .stream_size = request.stream_size,
                         .interrupt_stream = request.interrupt_stream};
   to_send.headers.Add("Docker-Distribution-API-Version", "registry/2.0");
+  to_send.headers.Add("Accept-Encoding", "identity");  // digests and sizes are those of what is stored
   for (const auto& [name, value] : request.headers) to_send.headers.Add(name, value);
   to_send.headers.Add("User-Agent", user_agent_);
   const bool inherited_token = request.auth == authMode::authFromChallenges &&
@@ -354,6 +362,10 @@ Result<ManifestBlob> dockerClient::fetchManifest(const Context& ctx, const docke
                   Wrap(registryHTTPResponseToError(response)));
   }
   std::string text = TRY(ReadAtMost(*response.body, limits::kManifest));
+  if (!TrimSpace(text).starts_with('{')) {  // a login page, or compressed all the same
+    return Errorf("reading manifest {} in {}: the answer is no manifest ({})", tag_or_digest,
+                  ref.ref().Name(), Describe(response));
+  }
   return ManifestBlob{std::move(text), simplifyContentType(type)};
 }
 

@@ -2,13 +2,14 @@
 // each makes its own, and all tasks of its owner share it.
 //
 // The first request probes the registry: which scheme it speaks and what credentials it wants. What that
-// told, the connections and the tokens are shared by all clients of the process that use the same host,
-// certificates and credentials, so that many small images cost one handshake, one probe and one token. Every
-// request then goes through one pipeline, which adds the credentials, asks for a wider token when the
-// registry wants one, and waits when it says that there were too many requests. Answers are returned whatever
-// their status.
+// told, the connections and the tokens are shared with all clients that the process makes within a minute for
+// the same host, certificates and credentials, so that many small images cost one handshake, one probe and
+// one token. Every request then goes through one pipeline, which adds the credentials, asks for a wider token
+// when the registry wants one, and waits when it says that there were too many requests. Answers are returned
+// whatever their status.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <map>
 #include <memory>
@@ -46,15 +47,22 @@ struct registryRequest {
   bool HasBody() const { return text || stream; }
 };
 
+// The time by which tokens and answers grow old. Tests put it forward.
+struct registryClock {
+  using time_point = std::chrono::steady_clock::time_point;
+  static time_point now() { return std::chrono::steady_clock::now() + ahead.load(); }
+  static inline std::atomic<std::chrono::seconds> ahead{};
+};
+
 // A registry that has answered, as all clients with the same settings see it.
 struct registrySession {
   explicit registrySession(const http::Options& options) : http(options) {}
 
   struct bearerToken {
     Secret token;
-    std::chrono::steady_clock::time_point obtained, expiration;
+    registryClock::time_point obtained, expiration;
     // Until then clients that were made later use it too: an upload that is refused cannot be repeated.
-    std::chrono::steady_clock::time_point half_life;
+    registryClock::time_point half_life;
   };
   // One token server request at a time for each set of scopes; who waits gets the same token.
   struct tokenSlot {
@@ -164,7 +172,7 @@ class dockerClient {
   Semaphore probing_{1};
   std::optional<Status> probed_;
   std::shared_ptr<registrySession> session_;  // set by the probe
-  const std::chrono::steady_clock::time_point made_ = std::chrono::steady_clock::now();
+  const registryClock::time_point made_ = registryClock::now();
 
   std::mutex mutex_;  // of what follows
   std::set<std::string> reported_warnings_;

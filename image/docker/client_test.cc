@@ -430,6 +430,65 @@ TEST(RegistryClientThreads, RenewInheritedTokens) {
   }
 }
 
+// Lets time pass for as long as it lives.
+struct Later {
+  explicit Later(int seconds) { registryClock::ahead = std::chrono::seconds(seconds); }
+  ~Later() { registryClock::ahead = std::chrono::seconds(0); }
+};
+
+TEST(RegistryClient, RenewsTokensInTime) {
+  const struct {
+    const char* name;
+    int issued;  // seconds from now
+    int life;
+    int good, old;  // seconds from now, too
+  } cases[] = {
+      {"usual", 0, 300, 280, 296},
+      {"short", 0, 1, 40, 56},
+      {"from the past", -100, 300, 180, 196},
+      {"from the future", 3600, 300, 280, 296},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Fixture fixture;
+    TestServer tokens;
+    const std::string realm = "Bearer realm=\"" + tokens.At("/token").String() + "\"";
+    fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", realm}}}});
+    const std::string issued = Time::FromUnix(Time::Now().Unix() + c.issued).Text();
+    tokens.On("GET /token*",
+              {{.body = fmt::format(R"({{"token":"t","expires_in":{},"issued_at":"{}"}})", c.life, issued)}});
+    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    for (const auto& [after, asked] : {std::pair(0, 1u), {c.good, 1u}, {c.old, 2u}}) {
+      const Later later(after);
+      EXPECT_FALSE(destination->PutManifest({}, kManifest, {}));
+      EXPECT_EQ(tokens.Requests().size(), asked) << after;
+    }
+  }
+}
+
+// A process that runs for long learns of it when a registry changes. What it began before goes on.
+TEST(RegistryClient, AsksARegistryAgainAfterAMinute) {
+  Fixture fixture;
+  fixture.sys.DockerAuthConfig = {.Username = "me", .Password = Secret("pw")};
+  const auto early = *fixture.Open();
+  ASSERT_TRUE(fixture.Open());
+  const auto probes = [&] { return std::ranges::count(fixture.server.Lines(), "GET /v2/"); };
+  EXPECT_EQ(probes(), 1);
+
+  fixture.server.On("GET /v2/", {{.status = 401, .headers = {{"WWW-Authenticate", "Basic realm=\"x\""}}}});
+  fixture.server.On("GET /v2/r/manifests/v1", [](const TestRequest& request) {
+    return request.headers.Has("Authorization") ? kManifestAnswer : TestAnswer{.status = 401};
+  });
+  fixture.server.On("GET /v2/r/blobs/*", {{.body = "blob"}});
+  const Later later(61);
+  for (int i = 0; i < 2; ++i) {
+    const auto source = fixture.Open();
+    EXPECT_TRUE(source) << source.error().Message();
+  }
+  EXPECT_EQ(readBlob(*early, {.Digest = digest::FromBytes("blob")}).content, "blob");
+  EXPECT_EQ(probes(), 2);
+}
+
 TEST(RegistryClient, KeepsTheRefreshTokenToItsHost) {
   for (const bool same_host : {true, false}) {
     Fixture fixture;
@@ -455,6 +514,47 @@ TEST(RegistryClient, TakesNoRedirectForSuccess) {
     fixture.server.On("PUT /moved", {{.status = 201}});
     const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
     EXPECT_EQ(destination->PutManifest({}, kManifest, {}).has_value(), status == 307) << status;
+  }
+}
+
+// Where nothing else tells that a manifest was stored, it is looked for.
+TEST(RegistryClient, TakesNoLoginPageForARegistry) {
+  const TestAnswer page{.headers = {{"Content-Type", "text/html"}}, .body = "<html>Who are you?"};
+  const struct {
+    const char* name;
+    TestAnswer put, get;
+    int looks;
+    std::string error;  // its end
+  } cases[] = {
+      {"a registry", {.status = 201}, {.status = 404}, 0, ""},
+      {"another one", {.headers = {{"Docker-Content-Digest", "sha256:x"}}}, {.status = 404}, 0, ""},
+      {"a sloppy one", {.status = 202}, kManifestAnswer, 1, ""},
+      {"login page", page, page, 1,
+       "the server answered \"200 OK\": reading manifest v1 in HOST/r: the answer is no manifest (200 OK, "
+       "Content-Type: text/html, Content-Length: 18)"},
+      {"login page for writers",
+       page,
+       {.body = "{}"},
+       1,
+       "the server answered \"200 OK\", but does not have it"},
+      // Told apart from a source that is not there.
+      {"nothing",
+       {.status = 204},
+       {.status = 404, .body = R"({"errors":[{"code":"MANIFEST_UNKNOWN"}]})"},
+       1,
+       "the server answered \"204 No Content\", but does not have it"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Fixture fixture;
+    fixture.server.On("PUT /v2/r/manifests/v1", {c.put});
+    fixture.server.On("GET /v2/r/manifests/v1", {c.get});
+    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    const std::string error = MessageOf(destination->PutManifest({}, kManifest, {}));
+    EXPECT_EQ(error.empty(), c.error.empty()) << error;
+    EXPECT_TRUE(error.ends_with(ReplaceAll(c.error, "HOST", fixture.server.Host()))) << error;
+    const auto lines = fixture.server.Lines();
+    EXPECT_EQ(std::ranges::count(lines, "GET /v2/r/manifests/v1"), c.looks);
   }
 }
 
@@ -710,7 +810,6 @@ TEST(RegistryClient, WarnsOfCredentialsInTheClear) {
   const TestAnswer go_on{.status = 202, .headers = {{"Location", plain.At("/u").String()}}};
   fixture.server.On("GET /v2/", {wants_password});
   fixture.server.On("POST /v2/r/blobs/uploads/", {go_on});
-  fixture.server.On("HEAD *", {{.raw = "HTTP/1.1 200 OK\r\n\r\n", .then = Then::kClose}});
   plain.On("PATCH /u", {go_on});
   plain.On("PUT /u*", {{.status = 201}});
   const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
@@ -722,15 +821,20 @@ TEST(RegistryClient, WarnsOfCredentialsInTheClear) {
   ASSERT_TRUE(uploaded) << uploaded.error().Message();
   EXPECT_EQ(Split(lines, plain.Host()).size(), 2u) << lines;
 
-  // The same registry does not say how large a blob is that it has: then the caller knows.
+  // The same registry does not say how large a blob is that it has, or says 0 of every one: then the caller
+  // knows.
   const BlobInfo known{.Digest = digest::FromBytes("blob"), .Size = 4};
-  EXPECT_EQ(destination->PutBlobWithOptions({}, stream, known, {.Cache = &SharedNoCache()})->Size, 4);
-  // If he doesn't, it is counted.
-  StringReader again("blob");
-  const auto counted =
-      destination->PutBlobWithOptions({}, again, {.Digest = known.Digest}, {.Cache = &SharedNoCache()});
-  ASSERT_TRUE(counted) << counted.error().Message();
-  EXPECT_EQ(counted->Size, 4);
+  for (const char* size : {"", "Content-Length: 0\r\n"}) {
+    fixture.server.On("HEAD *",
+                      {{.raw = fmt::format("HTTP/1.1 200 OK\r\n{}\r\n", size), .then = Then::kClose}});
+    EXPECT_EQ(destination->PutBlobWithOptions({}, stream, known, {.Cache = &SharedNoCache()})->Size, 4);
+    // If he doesn't, it is counted.
+    StringReader again("blob");
+    const auto counted =
+        destination->PutBlobWithOptions({}, again, {.Digest = known.Digest}, {.Cache = &SharedNoCache()});
+    ASSERT_TRUE(counted) << counted.error().Message();
+    EXPECT_EQ(counted->Size, 4);
+  }
 }
 
 TEST(RegistryClient, KeepsSignaturesInTheRegistrysOwnStore) {

@@ -141,7 +141,8 @@ Result<std::optional<int64_t>> dockerImageDestination::blobExists(
   auto response = TRY(client_->makeRequest(ctx, path, {.method = "HEAD", .extra_scope = extra_scope}));
   if (response.status == 200) {
     LogDebug("... already exists");
-    return getBlobSize(response);
+    const int64_t size = getBlobSize(response);
+    return size > 0 ? size : -1;  // some servers announce 0 bytes for every HEAD
   }
   if (response.status == 404) {
     LogDebug("... not present");
@@ -308,11 +309,17 @@ Status dockerImageDestination::uploadManifest(const Context& ctx, std::string_vi
         Errorf("uploading manifest {} to {}: {}", tag_or_digest, ref_->ref().Name(), Wrap(refusal));
     return isManifestInvalidError(refusal) ? RejectManifestType(error) : error;
   }
-  if (!response.headers.Has("Docker-Content-Digest")) {
-    LogDebug(
-        "Manifest upload response didn’t contain a Docker-Content-Digest header, it might not be a container "
-        "registry");
-  }
+  if (response.headers.Has("Docker-Content-Digest")) return {};
+  LogDebug(
+      "Manifest upload response didn’t contain a Docker-Content-Digest header, it might not be a container "
+      "registry");
+  if (response.status == 201) return {};
+  // A login page answers everything with 200. Only a registry gives the manifest back.
+  const std::string unsure = fmt::format("uploading manifest {} to {}: the server answered {}", tag_or_digest,
+                                         ref_->ref().Name(), Quote(response.status_text));
+  const auto kept = client_->fetchManifest(ctx, *ref_, tag_or_digest);
+  if (!kept && !isManifestUnknownError(kept.error())) return Errorf("{}: {}", unsure, Wrap(kept.error()));
+  if (!kept || kept->Manifest != manifest) return Errorf("{}, but does not have it", unsure);
   return {};
 }
 

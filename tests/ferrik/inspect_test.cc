@@ -160,6 +160,26 @@ TEST(Inspect, PrintsNoForgedManifest) {
   EXPECT_THAT(forged.err, HasSubstr("Manifest does not match provided manifest digest " + digest));
 }
 
+// Without a word from the client, a server may compress.
+TEST(Inspect, PrintsManifestsAsTheyAreStored) {
+  const std::string stored = image_testing::MakeImage(manifest::kOciManifestType, {"a"}, "amd64").manifest;
+  http::TestServer server;
+  server.On("GET /v2/", {{.status = 200}});
+  bool obedient = true;
+  server.On("GET /v2/a/manifests/v1", [&](const http::TestRequest& request) {
+    if (obedient && request.headers.Values("Accept-Encoding") == std::vector<std::string>{"identity"})
+      return http::TestAnswer{.body = stored};
+    return http::TestAnswer{.headers = {{"Content-Encoding", "gzip"}}, .body = "\x1f\x8b"};
+  });
+  const Ferrik ferrik;
+  const std::vector<std::string> arguments = {"inspect", "--raw", "--tls-verify=false",
+                                              "docker://" + server.Host() + "/a:v1"};
+  EXPECT_EQ(ferrik.Output(arguments), stored);
+  obedient = false;
+  EXPECT_THAT(ferrik.Failure(arguments),
+              HasSubstr("the answer is no manifest (200 OK, Content-Encoding: gzip"));
+}
+
 TEST(Inspect, KeepsEmptyAndAbsentApart) {
   const Ferrik ferrik;
   ferrik.home.Run("mkdir image; cp " SOURCE "/examples/hello/version image");
