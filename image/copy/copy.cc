@@ -9,6 +9,7 @@
 #include "image/copy/copier.h"
 #include "image/directory/directory.h"
 #include "image/directory/explicit_path.h"
+#include "image/docker/docker.h"
 #include "image/manifest/list.h"
 #include "image/transports/transports.h"
 
@@ -179,9 +180,11 @@ Result<std::string> Image(const Context& ctx, signature::PolicyContext& policy,
   }
   const auto dest = TRY(destination.NewImageDestination(ctx, options.DestinationCtx),
                         "initializing destination {}", ImageName(destination));
+  SystemContext source_ctx = options.SourceCtx;
+  if (&destination.Transport() == &docker::Transport())
+    source_ctx.DockerCopiedTo = destination.DockerReference();
   const auto copy_from_source = [&]() -> Result<std::string> {
-    const auto src =
-        TRY(source.NewImageSource(ctx, options.SourceCtx), "initializing source {}", ImageName(source));
+    const auto src = TRY(source.NewImageSource(ctx, source_ctx), "initializing source {}", ImageName(source));
     return closing("src", *src, copyBetween(ctx, policy, *dest, *src, options));
   };
   return closing("dest", *dest, copy_from_source());
