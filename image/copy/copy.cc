@@ -1,5 +1,6 @@
 #include "image/copy/copy.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/log.h"
@@ -54,18 +55,34 @@ std::vector<std::string> archiveFiles(const ImageReference& source) {
   return {};
 }
 
-// Whether the source lies in the directory that the new image takes for itself. The scopes of other local
-// images are their own path and those above it.
+// The paths of a local source and of all directories above them. For most transports these are the scopes; a
+// registry's scopes are no paths.
+std::vector<std::string> pathsOf(const ImageReference& source) {
+  std::vector<std::string> paths = source.PolicyConfigurationNamespaces();
+  paths.push_back(source.PolicyConfigurationIdentity());
+  for (const std::string& file : archiveFiles(source)) {
+    const auto path = directory::ResolvePathToFullyExplicit(file);
+    if (!path) continue;
+    for (std::string& parent : directory::ParentDirectories(*path)) paths.push_back(std::move(parent));
+    paths.push_back(*path);
+  }
+  std::erase_if(paths, [](const std::string& path) { return !path::IsAbsolute(path); });
+  return paths;
+}
+
+// Whether both paths lead to one directory, perhaps by different mounts.
+bool areSameDirectory(const std::string& one, const std::string& other) {
+  struct stat a, b;
+  return one == other || (stat(one.c_str(), &a) == 0 && stat(other.c_str(), &b) == 0 &&
+                          a.st_dev == b.st_dev && a.st_ino == b.st_ino);
+}
+
+// Whether the source lies in the directory that the new image takes for itself.
 bool wouldEraseSource(const ImageReference& destination, const ImageReference& source) {
   if (&destination.Transport() != &directory::Transport()) return false;
   const std::string directory = destination.PolicyConfigurationIdentity();
-  std::vector<std::string> scopes = source.PolicyConfigurationNamespaces();
-  scopes.push_back(source.PolicyConfigurationIdentity());
-  return std::ranges::find(scopes, directory) != scopes.end() ||
-         std::ranges::any_of(archiveFiles(source), [&](const std::string& file) {
-           const auto path = directory::ResolvePathToFullyExplicit(file);
-           return path && path::IsBelow(*path, directory);
-         });
+  return std::ranges::any_of(pathsOf(source),
+                             [&](const std::string& path) { return areSameDirectory(path, directory); });
 }
 
 // A unit of a semaphore, for a scope.

@@ -41,6 +41,8 @@ TEST_F(Sync, CopiesRepositoriesAndDirectories) {
               testing::StartsWith("1 \"Refusing to overwrite destination directory \\\"all/app:1.1\\\"\""));
   ferrik.Output(Arguments({"--src=docker", "--dest=dir", "--scoped", host + "/ns/app:1.0", "scoped"}));
   EXPECT_EQ(Images("scoped"), "HOST/ns/app:1.0 ");
+  // The name of the image is then also the path of its directory.
+  ferrik.Output(Arguments({"--src=docker", "--dest=dir", "--scoped", host + "/ns/app:1.0", "."}));
 
   // Back again: from nested directories, and from one that is the image.
   ferrik.home.Run(
