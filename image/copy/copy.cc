@@ -47,27 +47,14 @@ Result<std::string> closing(std::string_view side, End& end, Result<std::string>
   return Error::Of(NotClosedError{fmt::format(" ({}: {})", side, closed.error()), *result});
 }
 
-// The files of a source whose transport has no scopes in the policy.
-std::vector<std::string> archiveFiles(const ImageReference& source) {
+// The files or directories that a local source is read from.
+std::vector<std::string> localPaths(const ImageReference& source) {
   const std::string transport = source.Transport().Name(), text = source.StringWithinTransport();
   if (transport == "docker-archive") return {std::string(Cut(text, ":").before)};
   if (transport == "tarball" && text != "-") return Split(text, ":");
-  return {};
-}
-
-// The paths of a local source and of all directories above them. For most transports these are the scopes; a
-// registry's scopes are no paths.
-std::vector<std::string> pathsOf(const ImageReference& source) {
-  std::vector<std::string> paths = source.PolicyConfigurationNamespaces();
-  paths.push_back(source.PolicyConfigurationIdentity());
-  for (const std::string& file : archiveFiles(source)) {
-    const auto path = directory::ResolvePathToFullyExplicit(file);
-    if (!path) continue;
-    for (std::string& parent : directory::ParentDirectories(*path)) paths.push_back(std::move(parent));
-    paths.push_back(*path);
-  }
-  std::erase_if(paths, [](const std::string& path) { return !path::IsAbsolute(path); });
-  return paths;
+  // The policy knows the files of other transports by their path.
+  const std::string scope = source.PolicyConfigurationIdentity();
+  return path::IsAbsolute(scope) ? std::vector{scope} : std::vector<std::string>();
 }
 
 // Whether both paths lead to one directory, perhaps by different mounts.
@@ -77,12 +64,17 @@ bool areSameDirectory(const std::string& one, const std::string& other) {
                           a.st_dev == b.st_dev && a.st_ino == b.st_ino);
 }
 
+bool isInside(const std::string& path, const std::string& directory) {
+  return areSameDirectory(path, directory) || (path != "/" && isInside(path::Dir(path), directory));
+}
+
 // Whether the source lies in the directory that the new image takes for itself.
 bool wouldEraseSource(const ImageReference& destination, const ImageReference& source) {
   if (&destination.Transport() != &directory::Transport()) return false;
-  const std::string directory = destination.PolicyConfigurationIdentity();
-  return std::ranges::any_of(pathsOf(source),
-                             [&](const std::string& path) { return areSameDirectory(path, directory); });
+  return std::ranges::any_of(localPaths(source), [&](const std::string& local) {
+    const auto path = directory::ResolvePathToFullyExplicit(local);
+    return path && isInside(*path, destination.PolicyConfigurationIdentity());
+  });
 }
 
 // A unit of a semaphore, for a scope.
