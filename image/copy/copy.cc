@@ -1,5 +1,6 @@
 #include "image/copy/copy.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/log.h"
@@ -9,6 +10,7 @@
 #include "image/copy/copier.h"
 #include "image/directory/directory.h"
 #include "image/directory/explicit_path.h"
+#include "image/docker/docker.h"
 #include "image/manifest/list.h"
 #include "image/transports/transports.h"
 
@@ -45,26 +47,34 @@ Result<std::string> closing(std::string_view side, End& end, Result<std::string>
   return Error::Of(NotClosedError{fmt::format(" ({}: {})", side, closed.error()), *result});
 }
 
-// The files of a source whose transport has no scopes in the policy.
-std::vector<std::string> archiveFiles(const ImageReference& source) {
+// The files or directories that a local source is read from.
+std::vector<std::string> localPaths(const ImageReference& source) {
   const std::string transport = source.Transport().Name(), text = source.StringWithinTransport();
   if (transport == "docker-archive") return {std::string(Cut(text, ":").before)};
   if (transport == "tarball" && text != "-") return Split(text, ":");
-  return {};
+  // The policy knows the files of other transports by their path.
+  const std::string scope = source.PolicyConfigurationIdentity();
+  return path::IsAbsolute(scope) ? std::vector{scope} : std::vector<std::string>();
 }
 
-// Whether the source lies in the directory that the new image takes for itself. The scopes of other local
-// images are their own path and those above it.
+// Whether both paths lead to one directory, perhaps by different mounts.
+bool areSameDirectory(const std::string& one, const std::string& other) {
+  struct stat a, b;
+  return one == other || (stat(one.c_str(), &a) == 0 && stat(other.c_str(), &b) == 0 &&
+                          a.st_dev == b.st_dev && a.st_ino == b.st_ino);
+}
+
+bool isInside(const std::string& path, const std::string& directory) {
+  return areSameDirectory(path, directory) || (path != "/" && isInside(path::Dir(path), directory));
+}
+
+// Whether the source lies in the directory that the new image takes for itself.
 bool wouldEraseSource(const ImageReference& destination, const ImageReference& source) {
   if (&destination.Transport() != &directory::Transport()) return false;
-  const std::string directory = destination.PolicyConfigurationIdentity();
-  std::vector<std::string> scopes = source.PolicyConfigurationNamespaces();
-  scopes.push_back(source.PolicyConfigurationIdentity());
-  return std::ranges::find(scopes, directory) != scopes.end() ||
-         std::ranges::any_of(archiveFiles(source), [&](const std::string& file) {
-           const auto path = directory::ResolvePathToFullyExplicit(file);
-           return path && path::IsBelow(*path, directory);
-         });
+  return std::ranges::any_of(localPaths(source), [&](const std::string& local) {
+    const auto path = directory::ResolvePathToFullyExplicit(local);
+    return path && isInside(*path, destination.PolicyConfigurationIdentity());
+  });
 }
 
 // A unit of a semaphore, for a scope.
@@ -179,9 +189,11 @@ Result<std::string> Image(const Context& ctx, signature::PolicyContext& policy,
   }
   const auto dest = TRY(destination.NewImageDestination(ctx, options.DestinationCtx),
                         "initializing destination {}", ImageName(destination));
+  SystemContext source_ctx = options.SourceCtx;
+  if (&destination.Transport() == &docker::Transport())
+    source_ctx.DockerCopiedTo = destination.DockerReference();
   const auto copy_from_source = [&]() -> Result<std::string> {
-    const auto src =
-        TRY(source.NewImageSource(ctx, options.SourceCtx), "initializing source {}", ImageName(source));
+    const auto src = TRY(source.NewImageSource(ctx, source_ctx), "initializing source {}", ImageName(source));
     return closing("src", *src, copyBetween(ctx, policy, *dest, *src, options));
   };
   return closing("dest", *dest, copy_from_source());

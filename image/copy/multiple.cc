@@ -148,8 +148,8 @@ std::string forcedListType(const std::string& forced) {
   return forced == manifest::kOciManifestType ? manifest::kOciIndexType : forced;
 }
 
-// Whether the registry was too busy, or failed itself.
-bool isServerTrouble(const Error& error) {
+// Whether the registry was too busy, failed itself, missed a part of the list or did not know the user.
+bool refusesEveryFormat(const Error& error) {
   constexpr int kTooManyRequests = 429;
   if (error.Is(docker::ErrRegistryTooManyRequests)) return true;
   if (const auto* status = error.As<docker::unexpectedHTTPStatusError>())
@@ -157,15 +157,17 @@ bool isServerTrouble(const Error& error) {
   if (const auto* response = error.As<docker::unexpectedHTTPResponseError>()) {
     return response->status_code == kTooManyRequests;
   }
+  constexpr std::string_view kCodes[] = {"TOOMANYREQUESTS", "UNAVAILABLE", "MANIFEST_BLOB_UNKNOWN",
+                                         "BLOB_UNKNOWN", "UNAUTHORIZED"};
   const auto code = docker::RegistryErrorCodeOf(error);
-  return code && (code->wire == "TOOMANYREQUESTS" || code->wire == "UNAVAILABLE");
+  return code && std::ranges::find(kCodes, code->wire) != std::end(kCodes);
 }
 
 // Whether the list was not written for a reason that has nothing to do with its format. Another format could
 // then only hide the trouble: the image would arrive with another digest than its publisher gave it.
 bool failedWhateverTheFormat(const Context& ctx, const Error& error) {
   return ctx.Ended() || error.Is(ErrCanceled) || error.Is(ErrDeadlineExceeded) ||
-         http::FailureOf(error) != http::Failure::kNone || isServerTrouble(error);
+         http::FailureOf(error) != http::Failure::kNone || refusesEveryFormat(error);
 }
 
 Error mustNotConvert(const std::string& type, const std::string& reason) {

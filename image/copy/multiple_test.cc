@@ -238,9 +238,11 @@ TEST(CopyList, OtherFormatsAfterARefusalOnly) {
 TEST(CopyList, TroubleIsNoRefusal) {
   ListPlace from;
   const Error troubles[] = {
-      ErrDeadlineExceeded, docker::ErrRegistryTooManyRequests,
+      ErrDeadlineExceeded,
+      docker::ErrRegistryTooManyRequests,
       Error::Of(docker::unexpectedHTTPStatusError{"503 Service Unavailable"}),
       Error::Of(docker::RegistryError{docker::CodeFor("TOOMANYREQUESTS"), "later", ""}),
+      Error::Of(docker::RegistryError{docker::CodeFor("MANIFEST_BLOB_UNKNOWN"), "not yet", ""}),
       Errorf("StatusCode: 429{}",
              Hide(Error::Of(docker::unexpectedHTTPResponseError{Errorf("x"), 429, ""})))};
   for (const Error& trouble : troubles) {

@@ -683,6 +683,41 @@ TEST(RegistryClient, TriesMirrors) {
   EXPECT_FALSE(shouting->NewImageDestination({}, fixture.sys));
 }
 
+// A mirror that is filled from here, or that lags behind an image that is signed in its place, would have the
+// old image copied over the new one.
+TEST(RegistryClient, AsksNoMirrorForATagThatIsCopiedOverIt) {
+  Fixture fixture;
+  const std::string digest = digest::FromBytes(kManifest).String(), mirror = fixture.server.Host();
+  fixture.server.On("GET /v2/r/manifests/" + digest, {kManifestAnswer});
+  TestServer empty;
+  empty.On("GET /v2/", {TestAnswer()});
+  fixture.directory.Write(
+      "registries.conf",
+      fmt::format("[[registry]]\nprefix = \"good.test\"\nlocation = \"{}/x\"\n[[registry.mirror]]\n"
+                  "location = \"{}\"\n",
+                  empty.Host(), mirror));
+  const struct {
+    std::string image, copied_to;
+    bool asked;
+  } cases[] = {
+      {"r:v1", mirror + "/r:v1", false},         {"r:v1", "good.test/r:signed", false},
+      {"r:v1", empty.Host() + "/x/r:v1", false}, {"r:v1", "good.test/other:v1", true},
+      {"r:v1", mirror + "/other:v1", true},      {"r@" + digest, mirror + "/r:v1", true},
+  };
+  for (const auto& c : cases) {
+    fixture.sys.DockerCopiedTo = reference::ParseNormalizedNamed(c.copied_to).value();
+    const auto opened =
+        Transport().ParseReference("//good.test/" + c.image).value()->NewImageSource({}, fixture.sys);
+    EXPECT_EQ(MessageOf(opened),
+              c.asked ? ""
+                      : fmt::format("(Mirrors also failed: [{0}/r:v1: not asked, since it may be behind]): "
+                                    "{1}/x/r:v1: reading manifest v1 in {1}/x/r: StatusCode: 404, \"nothing "
+                                    "here\"",
+                                    mirror, empty.Host()))
+        << c.image << " to " << c.copied_to;
+  }
+}
+
 TEST(RegistryClient, ListsTagsOverPages) {
   Fixture fixture;
   const auto page = [](const char* tags, const char* next) {

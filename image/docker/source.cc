@@ -19,6 +19,22 @@ Result<std::unique_ptr<ImageSource>> dockerReference::NewImageSource(const Conte
   return TRY(dockerImageSource::newImageSource(ctx, sys, self));
 }
 
+namespace {
+
+// A mirror that the image is copied to has what earlier copies brought, and cannot say what a tag means
+// today. None is asked when the image is signed or compressed anew where it stands: an older one would
+// replace it.
+Status checkMirrorKnowsTag(const SystemContext& sys, const reference::Named& image,
+                           const reference::Named& mirror, const reference::Named& primary) {
+  if (!sys.DockerCopiedTo || image.Digest()) return {};
+  for (const reference::Named* name : {&image, &mirror, &primary}) {
+    if (name->Name() == sys.DockerCopiedTo->Name()) return Errorf("not asked, since it may be behind");
+  }
+  return {};
+}
+
+}  // namespace
+
 Result<std::unique_ptr<dockerImageSource>> dockerImageSource::newImageSource(const Context& ctx,
                                                                              const SystemContext& sys,
                                                                              const dockerReferencePtr& ref) {
@@ -44,7 +60,9 @@ Result<std::unique_ptr<dockerImageSource>> dockerImageSource::newImageSource(con
                  "Trying to access {}", Quote(name));
     // A blocked registry may still have mirrors that the user allows.
     const bool primary = &source == &sources.back();
-    const Status allowed = primary ? sysregistries::CheckNotBlocked(sys, ref->ref().Name()) : Status();
+    const Status allowed =
+        primary ? sysregistries::CheckNotBlocked(sys, ref->ref().Name())
+                : checkMirrorKnowsTag(sys, ref->ref(), source.Reference, sources.back().Reference);
     auto attempt = allowed ? newImageSourceAttempt(ctx, sys, ref, source, configuration) : allowed.error();
     if (attempt) return attempt;
     LogDebug("Accessing {} failed: {}", Quote(name), attempt.error());

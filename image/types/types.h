@@ -108,6 +108,7 @@ struct SystemContext {
   bool DockerDisableV1Ping = false;
   bool DockerDisableDestSchema1MIMETypes = false;
   bool DockerLogMirrorChoice = false;
+  std::optional<reference::Named> DockerCopiedTo;  // of a source: where its image goes
   std::string OSTreeTmpDirPath;
   bool DockerRegistryPushPrecomputeDigests = false;
 

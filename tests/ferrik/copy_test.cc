@@ -1,5 +1,6 @@
 // copy, delete, layers and manifest-digest.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "base/json.h"
 #include "base/text.h"
@@ -105,6 +106,32 @@ TEST(Copy, AsksThePolicyAboutAListThatComesAlone) {
                 StartsWith("1 \"Source image rejected: "));
     EXPECT_EQ(digest::FromBytes(ferrik.home.Read("out/manifest.json")).String(), kHelloDigest);
     ferrik.Output({"copy", option, "dir:list", "dir:allowed"});
+  }
+}
+
+// A directory gives up its old image first, which may be the source by another mount.
+TEST(Copy, IntoItsOwnSourceByASecondMount) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const Ferrik ferrik;
+  ferrik.home.Run("mkdir -p second images/empty");
+  ferrik.Output({"copy", "-q", kHello, "dir:images/app"});
+  ferrik.Output({"copy", "-q", kHello, "docker-archive:images/app/old.tar:x:v1"});
+  const struct {
+    const char *source, *destination, *want;
+  } cases[] = {
+      {"dir:images/app", "dir:second/app", "cannot be copied onto itself"},
+      {"docker-archive:images/app/old.tar", "dir:second/app", "cannot be copied onto itself"},
+      {"docker-archive:images/app/old.tar", "dir:/", "cannot be copied onto itself"},
+      {"dir:images/app", "dir:second/empty", "done"},
+      {"dir:images/app", "dir:second/new", "done"},
+  };
+  for (const auto& c : cases) {
+    const std::string output =
+        ferrik.home.Run(fmt::format("HOME=$PWD unshare --mount sh -c 'mount --bind images second; " FERRIK
+                                    " copy -q {} {}' 2>&1 && echo done || true",
+                                    c.source, c.destination));
+    EXPECT_THAT(output, HasSubstr(c.want));
+    ferrik.Output({"copy", "-q", c.source, "oci:whole:v1"});
   }
 }
 

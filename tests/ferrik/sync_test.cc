@@ -41,6 +41,8 @@ TEST_F(Sync, CopiesRepositoriesAndDirectories) {
               testing::StartsWith("1 \"Refusing to overwrite destination directory \\\"all/app:1.1\\\"\""));
   ferrik.Output(Arguments({"--src=docker", "--dest=dir", "--scoped", host + "/ns/app:1.0", "scoped"}));
   EXPECT_EQ(Images("scoped"), "HOST/ns/app:1.0 ");
+  // The name of the image is then also the path of its directory.
+  ferrik.Output(Arguments({"--src=docker", "--dest=dir", "--scoped", host + "/ns/app:1.0", "."}));
 
   // Back again: from nested directories, and from one that is the image.
   ferrik.home.Run(
@@ -174,6 +176,30 @@ TEST_F(Sync, AsksTheRegistryThatItWritesTo) {
                   {"inspect", "--tls-verify=false", "--format={{.Digest}}", "docker://" + to + "/app:v1"}),
               kHelloDigest + "\n");
   }
+}
+
+// What a tag means is for the registry to say, not for the mirror that is filled or that lags behind.
+TEST_F(Sync, BringsTagsThatMovedToAMirror) {
+  const docker::TestRegistry mirror;
+  ferrik.home.Write("registries.conf",
+                    fmt::format("[[registry]]\nlocation = \"{}\"\n[[registry.mirror]]\nlocation = \"{}\"\n",
+                                host, mirror.Host()));
+  const auto digest = [&](const std::string& registry) {
+    return ferrik.Output(
+        {"inspect", "--tls-verify=false", "--format={{.Digest}}", "docker://" + registry + "/app:latest"});
+  };
+  const std::vector<std::string> sync = Arguments(
+      {"--registries-conf=registries.conf", "--src=docker", "--dest=docker", host + "/app", mirror.Host()});
+  Push("app:latest");
+  ferrik.Output(sync);
+  ferrik.Output({"copy", "--dest-tls-verify=false", "--format=v2s2", kHello, "docker://" + host + "/app"});
+  const std::string moved = digest(host);
+  EXPECT_NE(moved, digest(mirror.Host()));
+  ferrik.Output({"--registries-conf=registries.conf", "copy", "--src-tls-verify=false",
+                 "--dest-tls-verify=false", "docker://" + host + "/app", "docker://" + host + "/app"});
+  EXPECT_EQ(digest(host), moved);
+  ferrik.Output(sync);
+  EXPECT_EQ(digest(mirror.Host()), moved);
 }
 
 // The file's access settings replace those of the options, and what it leaves out does not.
