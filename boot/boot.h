@@ -83,8 +83,9 @@ constexpr uint64_t kKernelDefaultAddress = 0x1000000, kKernelAlignment = kLargeP
 constexpr uint64_t kUnpackFailed = ~uint64_t{0};
 
 // Unpacks the carried kernel into `output`, moves its segments into place and relocates it to the virtual
-// address. Returns the entry point's offset from `output`. Packed data that does not decode calls `error`
-// and, should that return, gives kUnpackFailed; a bad ELF file or relocation is always fatal.
+// address. Returns the entry point's offset from `output`. Packed data that does not decode to what was
+// packed calls `error` and, should that return, gives kUnpackFailed; a bad ELF file or relocation is always
+// fatal.
 uint64_t inflate_and_place_kernel(void* output, uint64_t virtual_address, void (*error)(const char* message));
 
 // ---- Firmware tables, through the boot parameters -----------------------------------------------

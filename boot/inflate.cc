@@ -422,4 +422,39 @@ inflate_result inflate(inflate_stream* stream, inflate_workspace* workspace) {
   return result;
 }
 
+// ---- Checksum -----------------------------------------------------------------------------------
+
+namespace {
+
+// What a byte adds to the sum when so many others follow it.
+struct crc_tables {
+  uint32_t followed_by[8][256];
+};
+
+constexpr crc_tables make_crc_tables() {
+  crc_tables tables{};
+  for (uint32_t byte = 0; byte < 256; ++byte) {
+    uint32_t sum = byte;
+    for (auto& table : tables.followed_by) {
+      for (int bit = 0; bit < 8; ++bit) sum = sum >> 1 ^ (sum & 1 ? 0xedb88320 : 0);
+      table[byte] = sum;
+    }
+  }
+  return tables;
+}
+constexpr crc_tables kCrc = make_crc_tables();
+
+}  // namespace
+
+uint32_t crc32(const uint8_t* data, const uint8_t* end) {
+  uint32_t sum = ~0u;
+  for (; end - data >= 8; data += 8) {
+    uint64_t word = load64(data) ^ sum;
+    sum = 0;
+    for (int others = 7; others >= 0; --others, word >>= 8) sum ^= kCrc.followed_by[others][word & 255];
+  }
+  for (; data < end; ++data) sum = sum >> 8 ^ kCrc.followed_by[0][(sum ^ *data) & 255];
+  return ~sum;
+}
+
 }  // namespace boot

@@ -1,4 +1,5 @@
-// Raw deflate (RFC 1951) from one buffer into another, which is also the history that matches refer to.
+// Raw deflate (RFC 1951) from one buffer into another, which is also the history that matches refer to, and
+// the checksum that tells whether the right bytes came out.
 #pragma once
 
 #include <stddef.h>
@@ -28,5 +29,7 @@ struct inflate_workspace {
 // Neither reads more than 8 bytes ahead of the bits that it decodes, nor writes more than 16 bytes ahead of
 // the output that it has produced, so a packed stream may lie at the end of its own output buffer.
 inflate_result inflate(inflate_stream* stream, inflate_workspace* workspace);
+
+uint32_t crc32(const uint8_t* data, const uint8_t* end);  // as gzip keeps it
 
 }  // namespace boot

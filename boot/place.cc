@@ -46,6 +46,14 @@ const uint8_t* skip_gzip_header(const uint8_t* in, const uint8_t* end, void (*er
   return in;
 }
 
+// A damaged stream may well decode, to another kernel.
+bool fits_gzip_trailer(const inflate_stream& stream, const uint8_t* output) {
+  uint32_t trailer[2];  // checksum and size
+  if (stream.in_end - stream.in < ptrdiff_t{sizeof(trailer)}) return false;
+  memcpy(trailer, stream.in, sizeof(trailer));
+  return trailer[0] == crc32(output, stream.out) && trailer[1] == uint32_t(stream.out - output);
+}
+
 bool unpack(uint8_t* output, void (*error)(const char*)) {
   if (!output) {
     error("Out of memory while allocating output buffer");
@@ -67,7 +75,9 @@ bool unpack(uint8_t* output, void (*error)(const char*)) {
   bool done = false;
   if (const uint8_t* deflated = skip_gzip_header(packed_kernel, packed_end, error)) {
     *stream = {.in = deflated, .in_end = packed_end, .out = output, .out_end = output + unpacked_kernel_size};
-    switch (inflate(stream, workspace)) {
+    inflate_result result = inflate(stream, workspace);
+    if (result == kInflateDone && !fits_gzip_trailer(*stream, output)) result = kInflateCorrupt;
+    switch (result) {
       case kInflateDone:
         done = true;
         break;

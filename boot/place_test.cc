@@ -114,6 +114,10 @@ TEST_F(Place, PackedDataThatDoesNotDecodeIsTheCallersAffair) {
   std::string no_end = Gzip(payload, "kernel").substr(0, 14);
   std::string damaged = packed;
   damaged[10] |= 6;  // no such kind of block
+  std::string other = payload;
+  other[0x600000] ^= 1;
+  other = Gzip(other);  // with the checksum and the size of the right one:
+  other.replace(other.size() - 8, 8, packed.substr(packed.size() - 8));
   const struct {
     std::string packed, message;
     size_t unpacked;
@@ -124,6 +128,9 @@ TEST_F(Place, PackedDataThatDoesNotDecodeIsTheCallersAffair) {
       {packed.substr(0, packed.size() - 20), "read error", payload.size()},
       {damaged, "uncompression error", payload.size()},
       {packed, "uncompression error", payload.size() - 1},
+      {other, "uncompression error", payload.size()},
+      {packed.substr(0, packed.size() - 1), "uncompression error", payload.size()},
+      {packed.substr(0, packed.size() - 1) + 'x', "uncompression error", payload.size()},
       {Gzip(payload, "kernel"), "", payload.size()},
   };
   for (const auto& c : cases) {

@@ -41,11 +41,9 @@ class platformChowner {
     const std::lock_guard lock(mutex_);
     const auto [first, is_first] = inodes_.try_emplace({info.st_dev, info.st_ino}, path);
     if (is_first) return changeOwner(path, info);
-    const std::string directory = path::Dir(path);
-    const timespec modified = TRY(system::Stat(directory)).mtim;
     if (unlink(path.c_str()) != 0) return MakeSystemError(errno, "remove", path);
     if (link(first->second.c_str(), path.c_str()) != 0) return MakeSystemError(errno, "link", path);
-    return system::LUtimesNano(directory, {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, modified});
+    return {};
   }
 
  private:
@@ -85,6 +83,39 @@ class platformChowner {
   std::map<std::pair<dev_t, ino_t>, std::string> inodes_;  // a file with several names -> the first
 };
 
+// The modification times of all directories. A new link moves that of its directory, and so does every copy
+// that a union file system makes there, whichever thread works in or below it. So they are put back at the
+// end.
+class directoryTimes {
+ public:
+  void Note(const directory::Entry& directory) {
+    const auto info = directory.Lstat();
+    noted_.push_back({directory.depth, directory.name, info ? info->st_mtim : kOmitted});
+  }
+
+  Status PutBack() const {
+    std::vector<std::string> ancestors;
+    for (const auto& [depth, name, modified] : noted_) {
+      ancestors.resize(depth);
+      ancestors.push_back(depth == 0 ? name : path::Join(ancestors.back(), name));
+      const std::string& path = ancestors.back();
+      const auto now = system::Lstat(path);
+      if (!now || (now->mtim.tv_sec == modified.tv_sec && now->mtim.tv_nsec == modified.tv_nsec)) continue;
+      TRY(system::LUtimesNano(path, {kOmitted, modified}), "restoring the time of {}", Quote(path));
+    }
+    return {};
+  }
+
+ private:
+  static constexpr timespec kOmitted{.tv_sec = 0, .tv_nsec = UTIME_OMIT};
+  struct Noted {
+    int depth;
+    std::string name;  // whole paths would take far more memory
+    timespec modified;
+  };
+  std::vector<Noted> noted_;  // each directory before those in it
+};
+
 Status chrootOrChdir(const std::string& path) {
   if (chroot(path.c_str()) != 0)
     return Errorf("chrooting to {}: {}", Quote(path), Wrap(MakeSystemError(errno)));
@@ -113,9 +144,13 @@ Status chownByMaps(int argc, char** argv) {
     }
     return {};
   };
-  TRY(directory::WalkInParallel(
-          ".", [&](const directory::Entry&) { return job; }, [](const Error&) { return true; }),
-      "error during chown");
+  directoryTimes times;
+  const auto plan = [&](const directory::Entry& directory) {
+    times.Note(directory);
+    return job;
+  };
+  TRY(directory::WalkInParallel(".", plan, [](const Error&) { return true; }), "error during chown");
+  TRY(times.PutBack(), "error during chown");
   return {};
 }
 

@@ -10,8 +10,8 @@
 namespace storage::drivers {
 
 // Gives every file below the directory, not the directory itself, the owner that `to_host` has for the one
-// that `to_container` finds. Set-ID bits, capabilities and hard links are kept. After a failure, the files
-// that were done stay done.
+// that `to_container` finds. Set-ID bits, capabilities, hard links and the times of directories are kept.
+// After a failure, the files that were done stay done.
 Status ChownPathByMaps(const std::string& directory, const idtools::IDMappings& to_container,
                        const idtools::IDMappings& to_host);
 

@@ -331,6 +331,27 @@ TEST(StoreOnOverlay, CheckFindsNothingInOddButSoundLayers) {
   }
 }
 
+// Several threads at once copy up files and link them anew, which moves the times of directories.
+TEST(StoreOnOverlay, CheckFindsNothingInAMappedCopy) {
+  ISOLATE(Isolation::kRoot);
+  std::vector<archive::Member> members;
+  for (int i = 0; i < 60; ++i) {
+    const std::string directory = fmt::format("{}/", i), file = directory + "f";
+    members.insert(members.end(), {{directory}, {file}});
+    for (int j = 0; j < 10; ++j) {
+      const std::string below = fmt::format("{}{}/", directory, j);
+      members.insert(members.end(), {{below}, {below + "f"}, {fmt::format("{}{} => {}", file, j, file)}});
+    }
+  }
+  const ScratchStore store({.GraphDriverName = "overlay"});
+  store.Put("base", "", Archive(members));
+  Must(store->CreateImage("image", {}, "base", ""));
+  ContainerOptions options;
+  options.UIDMap = options.GIDMap = {{0, 5000, 50}, {50, 6000, 50}};
+  Must(store->CreateContainer("", {}, "image", "", "", options));
+  EXPECT_EQ(messages(Must(store->Check({.LayerContents = true}))), "");
+}
+
 TEST(StoreOnOverlay, CheckMissesNoDeviceThatAUserCouldNotMake) {
   ISOLATE(Isolation::kUserNamespace);
   const ScratchStore store({.GraphDriverName = "overlay"});
