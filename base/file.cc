@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <linux/magic.h>
 #include <linux/openat2.h>
+#include <sys/file.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -17,6 +18,7 @@
 #include <deque>
 
 #include "base/environment.h"
+#include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
 
@@ -306,6 +308,20 @@ Result<std::vector<DirectoryEntry>> ReadDirectory(const std::string& path) {
 
 Result<std::vector<DirectoryEntry>> ReadDirectory(int directory) {
   return readDirectory(TRY(OpenAt(directory, ".", O_RDONLY | O_DIRECTORY)), "");
+}
+
+Fd LockDirectory(const Context& ctx, const std::string& path) {
+  auto directory = Open(path, O_RDONLY | O_DIRECTORY);
+  if (!directory) return Fd();
+  const Context patience = ctx.WithTimeout(std::chrono::seconds(5));
+  while (flock(directory->Get(), LOCK_EX | LOCK_NB) != 0) {
+    if (errno != EWOULDBLOCK && errno != EINTR) break;
+    if (!patience.Sleep(std::chrono::milliseconds(20))) {
+      LogDebug("Changing files in {} without a lock", path);
+      break;
+    }
+  }
+  return std::move(*directory);
 }
 
 // ---- Removal ----

@@ -125,6 +125,10 @@ struct DirectoryEntry {
 Result<std::vector<DirectoryEntry>> ReadDirectory(const std::string& path);
 Result<std::vector<DirectoryEntry>> ReadDirectory(int directory);
 
+// Takes turns with others who change files in the directory, for as long as the result lives. Whoever can
+// read a directory can lock it, so nobody fails for the lock's sake, nor waits for more than five seconds.
+Fd LockDirectory(const Context& ctx, const std::string& path);
+
 // Removes the path and everything below it; one that does not exist is a success. Links are removed, not
 // followed, and other mounts are never entered: a mount point below is reported as EBUSY with its path, its
 // content untouched.

@@ -53,7 +53,6 @@ class dockerImageDestination : public ImageDestination {
   void recordHere(BlobInfoCache& cache, const digest::Digest& digest);
 
   // signatures.cc
-  Status putSignaturesToLookaside(const std::vector<Signature>& signatures, const digest::Digest& digest);
   Status putSignaturesToAPIExtension(const Context& ctx, const std::vector<Signature>& signatures,
                                      const digest::Digest& digest);
   Status putSignaturesToSigstoreAttachments(const Context& ctx, const std::vector<Sigstore>& signatures,

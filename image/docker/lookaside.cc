@@ -2,12 +2,17 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <set>
+
+#include "base/budget.h"
 #include "base/file.h"
 #include "base/limits.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "image/docker/media_type.h"
+#include "image/signature/simple_signing.h"
 
 namespace docker {
 
@@ -52,13 +57,109 @@ Result<std::optional<Signature>> getFromWeb(const Context& ctx, dockerClient& cl
   return TRY(signature::FromBlob(text), "parsing signature {}", shown);
 }
 
+// What an image was signed as, as far as a signature tells.
+struct Claim {
+  std::string repository, name;
+  std::string all;  // with digest and key
+};
+
+std::optional<Claim> claimOf(std::string_view text) {
+  const auto signature = signature::FromBlob(text);
+  const auto* simple = signature ? std::get_if<SimpleSigning>(&*signature) : nullptr;
+  if (!simple) return std::nullopt;
+  const auto told = signature::GetUntrustedSignatureInformationWithoutVerifying(simple->untrusted_signature);
+  if (!told) return std::nullopt;
+  const auto name = reference::ParseNormalizedNamed(told->UntrustedDockerReference);
+  if (!name) return std::nullopt;
+  return Claim{.repository = name->Name(),
+               .name = name->String(),
+               .all = fmt::format("{} {} {}", name->String(), told->UntrustedDockerManifestDigest,
+                                  told->UntrustedShortKeyIdentifier)};
+}
+
+bool contains(const std::vector<std::string>& texts, const std::string& text) {
+  return std::ranges::find(texts, text) != texts.end();
+}
+
+std::string nameOf(size_t index) { return fmt::format("signature-{}", index + 1); }
+
+// Where the signatures of the manifest are, if they can be written.
+Result<std::string> folderOf(const Url& base, const digest::Digest& manifest, std::string_view doing) {
+  const Url first = TRY(lookasideStorageURL(base, manifest, 0));
+  if (first.scheme != "file") return notWritable(first, doing);
+  return path::Dir(TRY(UrlUnescape(first.path)));
+}
+
+// The files of a folder, as far as readers get. One that is too large is no signature, and empty here.
+Result<std::vector<std::string>> readFiles(const std::string& folder) {
+  std::vector<std::string> files;
+  Budget budget(limits::kSignatures);
+  while (true) {
+    const std::string path = path::Join(folder, nameOf(files.size()));
+    const auto text = ReadFile(path, limits::kManifest);
+    if (!text && IsNotExist(text.error())) return files;
+    if (!text && text.error().Errno() != 0) return text.error();
+    files.push_back(text.value_or(""));
+    TRY(budget.Take(std::ssize(files.back())), "reading signature {}", path);
+  }
+}
+
+// What the folder holds once the signatures are put: the new ones in front, and behind them those that they
+// do not replace.
+Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<std::string>& present,
+                                         const std::vector<Signature>& signatures) {
+  std::vector<std::string> copied, wanted;  // a copy in place brings along those that are here
+  std::set<std::string> names, claims;      // of the new ones
+  for (const Signature& signature : signatures) {
+    TRY(ctx.Check());
+    const std::string text = signature::Blob(signature);
+    if (contains(present, text)) {
+      copied.push_back(text);
+      continue;
+    }
+    wanted.push_back(text);
+    if (const auto claim = claimOf(text)) {
+      names.insert(claim->name);
+      claims.insert(claim->all);
+    }
+  }
+  for (const std::string& text : present) {
+    const auto claim = claimOf(text);
+    const bool stays = contains(copied, text) ? !claim || !claims.contains(claim->all)
+                                              : claim && !names.contains(claim->name);
+    if (stays) wanted.push_back(text);
+  }
+  return wanted;
+}
+
+Status replaceFiles(const std::string& folder, const std::vector<std::string>& present,
+                    const std::vector<std::string>& wanted) {
+  if (wanted == present) return {};
+  // Those that stay move back to make room, or up to fill a gap. In this order each is written to its new
+  // place before another one takes the old, so that an interruption loses none.
+  const bool backwards = wanted.size() >= present.size();
+  for (size_t i = 0; i < wanted.size(); ++i) {
+    const size_t index = backwards ? wanted.size() - 1 - i : i;
+    if (index < present.size() && wanted[index] == present[index]) continue;
+    const std::string path = path::Join(folder, nameOf(index));
+    LogDebug("Writing to {}", path);
+    TRY(AtomicWriteFile(path, wanted[index], 0644));
+  }
+  for (size_t i = wanted.size();; ++i) {
+    const std::string path = path::Join(folder, nameOf(i));
+    LogDebug("Deleting {}", path);
+    if (unlink(path.c_str()) == 0) continue;
+    if (errno == ENOENT) return {};
+    return MakeSystemError(errno, "remove", path);
+  }
+}
+
 }  // namespace
 
 Result<Url> lookasideStorageURL(const Url& base, const digest::Digest& manifest, int index) {
   TRY(manifest.Validate());
   Url url = base;
-  url.path =
-      fmt::format("{}@{}={}/signature-{}", base.path, manifest.Algorithm(), manifest.Encoded(), index + 1);
+  url.path = fmt::format("{}@{}={}/{}", base.path, manifest.Algorithm(), manifest.Encoded(), nameOf(index));
   return url;
 }
 
@@ -68,24 +169,32 @@ Result<std::optional<Signature>> getOneSignature(const Context& ctx, dockerClien
   return Errorf("Unsupported scheme when reading signature from {}", url.Redacted());
 }
 
-Status putOneSignature(const Url& url, const Signature& signature) {
-  if (url.scheme != "file") return notWritable(url, "writing");
-  const std::string path = TRY(UrlUnescape(url.path));
-  LogDebug("Writing to {}", path);
-  TRY(MkdirAll(path::Dir(path), 0755));
-  return AtomicWriteFile(path, signature::Blob(signature), 0644);
+Status putSignaturesToLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
+                                const std::vector<Signature>& signatures) {
+  const std::string folder = TRY(folderOf(base, manifest, "writing"));
+  TRY(MkdirAll(folder, 0755));
+  const Fd lock = LockDirectory(ctx, folder);
+  const std::vector<std::string> present = TRY(readFiles(folder));
+  const std::vector<std::string> wanted = TRY(combine(ctx, present, signatures));
+  int64_t size = 0;
+  for (const std::string& text : wanted) size += std::ssize(text);
+  if (wanted.size() >= kMostSignatures || size > limits::kSignatures) {
+    return Errorf("{} would have {} signatures of {} bytes together, which is more than can be read", folder,
+                  wanted.size(), size);
+  }
+  return replaceFiles(folder, present, wanted);
 }
 
-Status deleteSignaturesFrom(const Url& base, const digest::Digest& manifest, int index) {
-  for (;; ++index) {
-    const Url url = TRY(lookasideStorageURL(base, manifest, index));
-    if (url.scheme != "file") return notWritable(url, "deleting");
-    const std::string path = TRY(UrlUnescape(url.path));
-    LogDebug("Deleting {}", path);
-    if (unlink(path.c_str()) == 0) continue;
-    if (errno == ENOENT) return {};
-    return MakeSystemError(errno, "remove", path);
+Status deleteSignaturesFromLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
+                                     const std::string& repository) {
+  const std::string folder = TRY(folderOf(base, manifest, "deleting"));
+  const Fd lock = LockDirectory(ctx, folder);
+  const std::vector<std::string> present = TRY(readFiles(folder));
+  std::vector<std::string> wanted;
+  for (const std::string& text : present) {
+    if (const auto claim = claimOf(text); claim && claim->repository != repository) wanted.push_back(text);
   }
+  return replaceFiles(folder, present, wanted);
 }
 
 }  // namespace docker

@@ -10,13 +10,22 @@
 
 namespace docker {
 
+constexpr int kMostSignatures = 128;  // more than a server would have by intention
+
 // Where signature `index` (from 0) of the manifest is.
 Result<Url> lookasideStorageURL(const Url& base, const digest::Digest& manifest, int index);
 
 // Absent when there is no such signature.
 Result<std::optional<Signature>> getOneSignature(const Context& ctx, dockerClient& client, const Url& url);
-Status putOneSignature(const Url& url, const Signature& signature);
-// Deletes signature `index` and those behind it, up to the first one that is missing.
-Status deleteSignaturesFrom(const Url& base, const digest::Digest& manifest, int index);
+
+// One digest can have several names, and registries can share a lookaside. So these two change the signatures
+// of some names only; the others stay, but for files that are no signatures.
+
+// Puts new signatures in front, in place of those for the same names. Refuses more than can be read.
+Status putSignaturesToLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
+                                const std::vector<Signature>& signatures);
+// Deletes those for images of the repository.
+Status deleteSignaturesFromLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
+                                     const std::string& repository);
 
 }  // namespace docker

@@ -21,8 +21,6 @@ namespace docker {
 
 namespace {
 
-constexpr int kMostSignatures = 128;  // more than a server would have by intention
-
 // ---- The registry's signature API ----
 
 struct extensionSignature {
@@ -139,17 +137,7 @@ Status dockerImageDestination::PutSignaturesWithFormat(const Context& ctx,
   if (others.empty()) return {};
   TRY(SupportsSignatures(ctx));
   if (client_->supportsSignatures()) return putSignaturesToAPIExtension(ctx, others, digest);
-  return putSignaturesToLookaside(others, digest);
-}
-
-Status dockerImageDestination::putSignaturesToLookaside(const std::vector<Signature>& signatures,
-                                                        const digest::Digest& digest) {
-  int index = 0;
-  for (const Signature& signature : signatures) {
-    TRY(putOneSignature(TRY(lookasideStorageURL(client_->signatureBase(), digest, index)), signature));
-    ++index;
-  }
-  return deleteSignaturesFrom(client_->signatureBase(), digest, index);
+  return putSignaturesToLookaside(ctx, client_->signatureBase(), digest, others);
 }
 
 Status dockerImageDestination::putSignaturesToAPIExtension(const Context& ctx,
@@ -209,7 +197,7 @@ Status dockerReference::DeleteImage(const Context& ctx, const SystemContext& sys
   auto deleted = TRY(client->makeRequest(ctx, manifests + digest.String(), request));
   if (deleted.status != 202) return refused(deleted);
   if (client->signatureBase().path.empty()) return {};
-  return deleteSignaturesFrom(client->signatureBase(), digest, 0);
+  return deleteSignaturesFromLookaside(ctx, client->signatureBase(), digest, ref_.Name());
 }
 
 }  // namespace docker

@@ -3,6 +3,7 @@
 
 #include "base/text.h"
 #include "tests/ferrik/ferrik.h"
+#include "tests/support/registry.h"
 
 namespace {
 
@@ -37,6 +38,40 @@ TEST(Signing, AgreesWithGnuPG) {
   EXPECT_THAT(verify("reg.test/a:v2", fingerprint, {}), HasSubstr("Error verifying signature: "));
   EXPECT_THAT(ferrik.Output({"untrusted-signature-dump-without-verification", "signature"}),
               StartsWith("{\n    \"UntrustedDockerManifestDigest\": \"" + kHelloDigest + "\",\n"));
+  ferrik.home.Run("GNUPGHOME=$PWD/.gnupg gpgconf --kill all");
+}
+
+// One image under several names, also of registries that share a lookaside.
+TEST(Signing, KeepsASignatureForEachName) {
+  const docker::TestRegistry registry, other;
+  const Ferrik ferrik;
+  const std::string key = ferrik.home.Run(
+      "export GNUPGHOME=$PWD/.gnupg; mkdir -m 700 .gnupg registries.d; "
+      "gpg -q --batch --passphrase '' --quick-gen-key me; gpg --export me > keys; "
+      "gpg --with-colons -k me | awk -F: '/^fpr/ {printf \"%s\", $10; exit}'");
+  ferrik.home.Write("registries.d/all.yaml",
+                    "default-docker: {lookaside: 'file://" + ferrik.home.Path("signatures") + "'}");
+  ferrik.home.Write("signed.json", R"({"default": [{"type": "reject"}], "transports": {"docker": {"": [
+    {"type": "signedBy", "keyType": "GPGKeys", "keyPath": "keys", "signedIdentity": {"type": "matchExact"}}]}}})");
+  const std::vector<std::string> images = {"docker://" + registry.Host() + "/app:1.0",
+                                           "docker://" + registry.Host() + "/app:latest",
+                                           "docker://" + other.Host() + "/app:1.0"};
+  const auto sign = [&](const std::string& source, const std::string& image) {
+    ferrik.Output({"--registries.d=registries.d", "copy", "-q", "--src-tls-verify=false",
+                   "--dest-tls-verify=false", "--sign-by=" + key, source, image});
+  };
+  const auto fetch = [&](const std::string& image) {
+    return ferrik.Failure({"--registries.d=registries.d", "--policy=signed.json", "copy", "-q",
+                           "--src-tls-verify=false", image, "dir:out"});
+  };
+  for (const std::string& image : images) sign(kHello, image);
+  sign(images[0], images[0]);
+  for (const std::string& image : images) EXPECT_EQ(fetch(image), "0 ");
+  EXPECT_EQ(ferrik.home.Run("ls signatures/app@*"), "signature-1\nsignature-2\nsignature-3\n");
+
+  ferrik.Output({"--registries.d=registries.d", "delete", "--tls-verify=false", images[0]});
+  EXPECT_EQ(fetch(images[2]), "0 ");
+  EXPECT_EQ(ferrik.home.Run("ls signatures/app@*"), "signature-1\n");
   ferrik.home.Run("GNUPGHOME=$PWD/.gnupg gpgconf --kill all");
 }
 

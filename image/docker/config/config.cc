@@ -1,6 +1,5 @@
 #include "image/docker/config/config.h"
 
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -220,22 +219,6 @@ Result<std::string> behindLinks(const std::string& path) {
   return path::Join(TRY(RealPath(file.parent_path())), file.filename().string());
 }
 
-// Two logins at once must not undo each other. The lock is on the directory, so that it leaves no file, and
-// is given up after a while: a login does not fail for its sake.
-Fd lockDirectoryOf(const std::string& file) {
-  auto directory = Open(path::Dir(file), O_RDONLY | O_DIRECTORY);
-  if (!directory) return Fd();
-  const Context patience = Context().WithTimeout(std::chrono::seconds(5));
-  while (flock(directory->Get(), LOCK_EX | LOCK_NB) != 0) {
-    if (errno != EWOULDBLOCK && errno != EINTR) break;
-    if (!patience.Sleep(std::chrono::milliseconds(20))) {
-      LogDebug("Changing {} without a lock", file);
-      break;
-    }
-  }
-  return std::move(*directory);
-}
-
 // The text of the file; that of an empty one when it is not there.
 Result<std::string> readOrEmpty(const std::string& path) {
   auto text = ReadFile(path, limits::kConfigurationFile);
@@ -260,7 +243,7 @@ Result<std::string> modifyJSON(const SystemContext& sys, const Edit& edit) {
   TRY(MkdirAll(path::Dir(path.path), 0700));
   const std::string quoted = Quote(path.path);
   const std::string written = TRY(behindLinks(path.path), "writing to file {}", quoted);
-  const Fd lock = lockDirectoryOf(written);
+  const Fd lock = LockDirectory({}, path::Dir(written));  // two logins at once must not undo each other
   TRY(parse(path), "reading JSON file {}", quoted);  // one that no look-up can read is not written either
   const std::string text = TRY(readOrEmpty(path.path), "reading JSON file {}", quoted);
   auto members = TRY(json::Decode<Members>(text), "reading JSON file {}", quoted);
@@ -278,7 +261,7 @@ Result<std::string> modifyDockerConfigJSON(const SystemContext& sys, const Edit&
   const std::string quoted = Quote(path);
   TRY(MkdirAll(path::Dir(path), 0700));
   const std::string written = TRY(behindLinks(path), "writing to file {}", quoted);
-  const Fd lock = lockDirectoryOf(written);
+  const Fd lock = LockDirectory({}, path::Dir(written));
   const std::string text = TRY(readOrEmpty(path));
   auto members = TRY(json::Decode<Members>(text), "unmarshaling JSON at {}", quoted);
   EditedFile file;

@@ -30,7 +30,8 @@ Member into(Secret& secret) {
 Status readMembers(const YamlValue& mapping, std::map<std::string, Member> members) {
   for (const auto& [name, value] : TRY(mapping.Members())) {
     const auto member = members.extract(name);
-    if (member.empty()) return value.Wrong(Quote(name) + " is unknown or repeated");
+    // Without a space behind its colon, a secret is part of the name.
+    if (member.empty()) return value.Wrong(Quote(Cut(name, ":").before) + " is unknown or repeated");
     TRY(member.mapped()(value));
   }
   return {};

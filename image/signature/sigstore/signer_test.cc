@@ -382,6 +382,11 @@ TEST(ParameterFile, WhatItMaySay) {
       {key + "rekorUrl: x", parsing},
       {key + key, parsing},
       {"fulcio: {fulcioUrl: x}", parsing},
+      {"fulcio: {oidcClientSecret:s3cret}",
+       fmt::format(
+           "setting up signing using parameter file {0}: parsing {0}: line 1: \"oidcClientSecret\" is "
+           "unknown or repeated",
+           Quote(scratch.Path("parameters")))},
       {"fulcio: [x]", parsing},
       {"a: [", parsing},
       {std::string(100'000, '['), parsing},
