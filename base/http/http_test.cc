@@ -86,6 +86,7 @@ TEST(Http, TellsEndsApart) {
 TEST(Http, TellsConnectionFailuresApart) {
   TestServer clear, tls({.tls = true}), stranger({.tls = true});
   clear.On("GET /silent", {{.raw = " ", .then = Then::kClose}});
+  tls.On("CONNECT *", {{.raw = "HTTP/1.1 200 OK\r\n\r\n", .then = Then::kStall}});
   std::string refusing;
   {
     TestServer gone;
@@ -99,21 +100,27 @@ TEST(Http, TellsConnectionFailuresApart) {
   ASSERT_EQ(bind(mute, reinterpret_cast<sockaddr*>(&address), size), 0);
   getsockname(mute, reinterpret_cast<sockaddr*>(&address), &size);
   listen(mute, 4);
+  const std::string silent = fmt::format("https://127.0.0.1:{}", ntohs(address.sin_port));
 
   const struct {
     std::string url;
     Failure want;
     int number;
+    std::string proxy = "";
   } cases[] = {
       {"http://" + refusing + "/", Failure::kConnect, ECONNREFUSED},
       {"http://no-such-host.invalid/", Failure::kConnect, 0},
       {"https://" + clear.Host() + "/", Failure::kTls, 0},
       {"https://" + stranger.Host() + "/", Failure::kTls, 0},
-      {fmt::format("https://127.0.0.1:{}/", ntohs(address.sin_port)), Failure::kTimeout, ETIMEDOUT},
+      {silent + "/", Failure::kTimeout, ETIMEDOUT},
+      {"http://far.test/", Failure::kTimeout, ETIMEDOUT, silent},
+      {"https://far.test/", Failure::kTimeout, ETIMEDOUT, "https://" + tls.Host()},
   };
   for (const auto& c : cases) {
     Options options = trusting(tls);
-    if (c.want == Failure::kTimeout) options.tls_timeout = milliseconds(100);
+    options.proxy = [&c](const Url&) { return c.proxy; };
+    if (c.want == Failure::kTimeout)
+      (c.proxy.empty() ? options.tls_timeout : options.connect_timeout) = milliseconds(100);
     const auto response = Client(options).Send({}, {.url = *Url::Parse(c.url)});
     ASSERT_FALSE(response) << c.url;
     EXPECT_EQ(FailureOf(response.error()), c.want) << response.error().Message();
@@ -539,6 +546,13 @@ TEST(Http, ChoosesProxies) {
     ASSERT_EQ(through(written + proxy.Host() + "/"), "fetched") << written;
     EXPECT_EQ(proxy.Requests().back().headers.Get("Proxy-Authorization"), "Basic " + Base64(sent));
   }
+
+  // The handshake with a proxy is not that with the server, which may take its time to answer.
+  TestServer secure({.tls = true});
+  secure.On("GET http://far.test/x", {{.body = "fetched"}});
+  options.tls.AddRoots(secure.Root());
+  options.tls_timeout = milliseconds(0);
+  EXPECT_EQ(through("https://" + secure.Host()), "fetched");
 
   // An error names the proxy, without its password.
   const std::pair<const char*, const char*> failures[] = {
