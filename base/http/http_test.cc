@@ -406,6 +406,18 @@ TEST(Http, UploadsEndEarly) {
   }
 }
 
+// A proxy whose server has gone may end its side without an answer, and keep the connection.
+TEST(Http, AnAbandonedUploadEnds) {
+  TestServer server({.tls = true});
+  server.OnHeader("PUT /", {.raw = "HTTP/1.1 100 Continue\r\n\r\n", .then = Then::kAbandon});
+  StringReader stream(Noise(32 << 20));
+  const auto response = Client(trusting(server))
+                            .Send(Context().WithTimeout(seconds(30)),
+                                  {.method = "PUT", .url = server.At("/"), .stream = &stream});
+  ASSERT_FALSE(response);
+  EXPECT_EQ(FailureOf(response.error()), Failure::kPrematureEnd) << response.error().Message();
+}
+
 TEST(Http, Redirects) {
   TestServer server, other;
   server.On("*", [&](const TestRequest& request) {

@@ -351,13 +351,10 @@ Status Transfer::Send() {
   while (!over()) {
     status = perform();
     if (over()) break;
-    if (send_paused_ && !starved()) {  // there is more, or the answer that seemed to wait has been looked at
+    if (send_paused_ && !starved())  // there is more, or the answer that seemed to wait has been looked at
       pause(receive_paused_, false);
-    } else if (send_paused_ && serverHasLeft()) {
-      status = finish(CURLE_GOT_NOTHING);
-    } else {
+    else
       status = wait();
-    }
   }
   if (supply_) endSupply();
   source_ = nullptr;
@@ -381,8 +378,8 @@ void Transfer::endSupply() {
 // Whether nothing can be sent until the source has given more.
 bool Transfer::starved() const { return supply_ && unsent_.empty() && !supply_->Ready(); }
 
-// And all that it sent has been read. The library does not end a transfer for that while the sending is
-// paused.
+// And all that it sent has been read. The library does not end a transfer for that while there is more to
+// send, even when the source gives nothing or the server takes nothing.
 bool Transfer::serverHasLeft() const {
   if (lane_->sockets.empty()) return false;
   pollfd connection{lane_->sockets.back(), POLLRDHUP, 0};
@@ -412,7 +409,7 @@ Status Transfer::perform() {
 
 // Waits until something can be done.
 Status Transfer::wait() {
-  auto until = Clock::now() + std::chrono::seconds(send_paused_ ? 1 : 60);  // see serverHasLeft
+  auto until = Clock::now() + std::chrono::seconds(source_ ? 1 : 60);  // see serverHasLeft
   if (ctx_.Deadline()) until = std::min(until, *ctx_.Deadline());
   curl_off_t secured = 0;
   if (!answered_ && handshake_) curl().easy_getinfo(lane_->easy, CURLINFO_APPCONNECT_TIME_T, &secured);
@@ -425,7 +422,9 @@ Status Transfer::wait() {
   }
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
   if (left > 0) curl().multi_poll(lane_->multi, nullptr, 0, static_cast<int>(left), nullptr);
-  return {};
+  // Nothing has moved. A server that has answered may still take what there is to send.
+  const bool over = (send_paused_ || !answered_) && Clock::now() >= until && serverHasLeft();
+  return over ? finish(CURLE_GOT_NOTHING) : Status();
 }
 
 // The library is done with the transfer; its connection can serve the next one.
