@@ -406,16 +406,30 @@ TEST(Http, UploadsEndEarly) {
   }
 }
 
+// Gives a little now and then, without end.
+class DrippingReader : public Reader {
+ public:
+  Result<size_t> Read(std::span<char> buffer) override {
+    std::this_thread::sleep_for(milliseconds(5));
+    return std::min<size_t>(buffer.size(), 100);
+  }
+};
+
 // A proxy whose server has gone may end its side without an answer, and keep the connection.
 TEST(Http, AnAbandonedUploadEnds) {
   TestServer server({.tls = true});
   server.OnHeader("PUT /", {.raw = "HTTP/1.1 100 Continue\r\n\r\n", .then = Then::kAbandon});
-  StringReader stream(Noise(32 << 20));
-  const auto response = Client(trusting(server))
-                            .Send(Context().WithTimeout(seconds(30)),
-                                  {.method = "PUT", .url = server.At("/"), .stream = &stream});
-  ASSERT_FALSE(response);
-  EXPECT_EQ(FailureOf(response.error()), Failure::kPrematureEnd) << response.error().Message();
+  StringReader large(Noise(32 << 20));
+  DrippingReader dripping;
+  const Request uploads[] = {{.stream = &large}, {.stream = &dripping, .interrupt_stream = [] {}}};
+  for (Request request : uploads) {
+    request.method = "PUT", request.url = server.At("/");
+    const Context ctx = Context().WithTimeout(seconds(30));
+    const auto response = Client(trusting(server)).Send(ctx, request);
+    ASSERT_FALSE(response);
+    EXPECT_EQ(FailureOf(response.error()), Failure::kPrematureEnd) << response.error().Message();
+    EXPECT_FALSE(ctx.Ended());
+  }
 }
 
 TEST(Http, Redirects) {

@@ -351,10 +351,13 @@ Status Transfer::Send() {
   while (!over()) {
     status = perform();
     if (over()) break;
-    if (send_paused_ && !starved())  // there is more, or the answer that seemed to wait has been looked at
+    if (send_paused_ && !starved()) {  // there is more, or the answer that seemed to wait has been looked at
       pause(receive_paused_, false);
-    else
+    } else if (send_paused_ && serverHasLeft()) {
+      status = finish(CURLE_GOT_NOTHING);
+    } else {
       status = wait();
+    }
   }
   if (supply_) endSupply();
   source_ = nullptr;
@@ -423,8 +426,8 @@ Status Transfer::wait() {
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
   if (left > 0) curl().multi_poll(lane_->multi, nullptr, 0, static_cast<int>(left), nullptr);
   // Nothing has moved. A server that has answered may still take what there is to send.
-  const bool over = (send_paused_ || !answered_) && Clock::now() >= until && serverHasLeft();
-  return over ? finish(CURLE_GOT_NOTHING) : Status();
+  if (!answered_ && Clock::now() >= until && serverHasLeft()) return finish(CURLE_GOT_NOTHING);
+  return {};
 }
 
 // The library is done with the transfer; its connection can serve the next one.
