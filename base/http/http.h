@@ -163,7 +163,8 @@ struct Options {
   // not followed is itself the answer. So it is without a Location, and always when this is false.
   bool follow_redirects = true;
   std::chrono::milliseconds connect_timeout{30'000};
-  std::chrono::milliseconds tls_timeout{10'000};  // for the handshake alone
+  // For the handshake alone. Behind a proxy that has one of its own, only the time for connecting counts.
+  std::chrono::milliseconds tls_timeout{10'000};
   std::chrono::seconds idle_timeout{90};
   size_t max_idle = 100;  // connections kept for reuse
 };

@@ -86,6 +86,7 @@ TEST(Http, TellsEndsApart) {
 TEST(Http, TellsConnectionFailuresApart) {
   TestServer clear, tls({.tls = true}), stranger({.tls = true});
   clear.On("GET /silent", {{.raw = " ", .then = Then::kClose}});
+  tls.On("CONNECT *", {{.raw = "HTTP/1.1 200 OK\r\n\r\n", .then = Then::kStall}});
   std::string refusing;
   {
     TestServer gone;
@@ -99,21 +100,27 @@ TEST(Http, TellsConnectionFailuresApart) {
   ASSERT_EQ(bind(mute, reinterpret_cast<sockaddr*>(&address), size), 0);
   getsockname(mute, reinterpret_cast<sockaddr*>(&address), &size);
   listen(mute, 4);
+  const std::string silent = fmt::format("https://127.0.0.1:{}", ntohs(address.sin_port));
 
   const struct {
     std::string url;
     Failure want;
     int number;
+    std::string proxy = "";
   } cases[] = {
       {"http://" + refusing + "/", Failure::kConnect, ECONNREFUSED},
       {"http://no-such-host.invalid/", Failure::kConnect, 0},
       {"https://" + clear.Host() + "/", Failure::kTls, 0},
       {"https://" + stranger.Host() + "/", Failure::kTls, 0},
-      {fmt::format("https://127.0.0.1:{}/", ntohs(address.sin_port)), Failure::kTimeout, ETIMEDOUT},
+      {silent + "/", Failure::kTimeout, ETIMEDOUT},
+      {"http://far.test/", Failure::kTimeout, ETIMEDOUT, silent},
+      {"https://far.test/", Failure::kTimeout, ETIMEDOUT, "https://" + tls.Host()},
   };
   for (const auto& c : cases) {
     Options options = trusting(tls);
-    if (c.want == Failure::kTimeout) options.tls_timeout = milliseconds(100);
+    options.proxy = [&c](const Url&) { return c.proxy; };
+    if (c.want == Failure::kTimeout)
+      (c.proxy.empty() ? options.tls_timeout : options.connect_timeout) = milliseconds(100);
     const auto response = Client(options).Send({}, {.url = *Url::Parse(c.url)});
     ASSERT_FALSE(response) << c.url;
     EXPECT_EQ(FailureOf(response.error()), c.want) << response.error().Message();
@@ -399,6 +406,32 @@ TEST(Http, UploadsEndEarly) {
   }
 }
 
+// Gives a little now and then, without end.
+class DrippingReader : public Reader {
+ public:
+  Result<size_t> Read(std::span<char> buffer) override {
+    std::this_thread::sleep_for(milliseconds(5));
+    return std::min<size_t>(buffer.size(), 100);
+  }
+};
+
+// A proxy whose server has gone may end its side without an answer, and keep the connection.
+TEST(Http, AnAbandonedUploadEnds) {
+  TestServer server({.tls = true});
+  server.OnHeader("PUT /", {.raw = "HTTP/1.1 100 Continue\r\n\r\n", .then = Then::kAbandon});
+  StringReader large(Noise(32 << 20));
+  DrippingReader dripping;
+  const Request uploads[] = {{.stream = &large}, {.stream = &dripping, .interrupt_stream = [] {}}};
+  for (Request request : uploads) {
+    request.method = "PUT", request.url = server.At("/");
+    const Context ctx = Context().WithTimeout(seconds(30));
+    const auto response = Client(trusting(server)).Send(ctx, request);
+    ASSERT_FALSE(response);
+    EXPECT_EQ(FailureOf(response.error()), Failure::kPrematureEnd) << response.error().Message();
+    EXPECT_FALSE(ctx.Ended());
+  }
+}
+
 TEST(Http, Redirects) {
   TestServer server, other;
   server.On("*", [&](const TestRequest& request) {
@@ -539,6 +572,13 @@ TEST(Http, ChoosesProxies) {
     ASSERT_EQ(through(written + proxy.Host() + "/"), "fetched") << written;
     EXPECT_EQ(proxy.Requests().back().headers.Get("Proxy-Authorization"), "Basic " + Base64(sent));
   }
+
+  // The handshake with a proxy is not that with the server, which may take its time to answer.
+  TestServer secure({.tls = true});
+  secure.On("GET http://far.test/x", {{.body = "fetched"}});
+  options.tls.AddRoots(secure.Root());
+  options.tls_timeout = milliseconds(0);
+  EXPECT_EQ(through("https://" + secure.Host()), "fetched");
 
   // An error names the proxy, without its password.
   const std::pair<const char*, const char*> failures[] = {

@@ -164,7 +164,7 @@ class Transfer : public Body {
   std::optional<std::stop_callback<Wake>> wake_;
   curl_slist* lines_ = nullptr;
   char error_text_[CURL_ERROR_SIZE] = "";
-  const bool through_proxy_;
+  const std::string proxy_;    // its address; empty: none
   std::vector<Error> failed_;  // none or one
 
   // The request.
@@ -205,7 +205,7 @@ Transfer::Transfer(const Context& ctx, std::shared_ptr<Connections> connections,
     : ctx_(ctx),
       connections_(std::move(connections)),
       lane_(connections_->Take(routeTo(request.url))),
-      through_proxy_(!proxy.address.empty()),
+      proxy_(proxy.address),
       request_(&request),
       tls_timeout_(options.tls_timeout) {
   if (request.url.scheme == "https") piece_ = kRecord;
@@ -308,7 +308,8 @@ void Transfer::prepareCallbacks() {
   set(
       CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* connection, void* self) {
         auto* transfer = static_cast<Transfer*>(self);
-        transfer->handshake_ = Clock::now();
+        // A proxy may have a handshake of its own, and the server behind it none.
+        if (!transfer->proxy_.starts_with("https:")) transfer->handshake_ = Clock::now();
         transfer->connections_->GetTrust().Prepare(static_cast<SSL_CTX*>(connection));
         return CURLE_OK;
       });
@@ -380,8 +381,8 @@ void Transfer::endSupply() {
 // Whether nothing can be sent until the source has given more.
 bool Transfer::starved() const { return supply_ && unsent_.empty() && !supply_->Ready(); }
 
-// And all that it sent has been read. The library does not end a transfer for that while the sending is
-// paused.
+// And all that it sent has been read. The library does not end a transfer for that while there is more to
+// send, even when the source gives nothing or the server takes nothing.
 bool Transfer::serverHasLeft() const {
   if (lane_->sockets.empty()) return false;
   pollfd connection{lane_->sockets.back(), POLLRDHUP, 0};
@@ -411,19 +412,21 @@ Status Transfer::perform() {
 
 // Waits until something can be done.
 Status Transfer::wait() {
-  auto until = Clock::now() + std::chrono::seconds(send_paused_ ? 1 : 60);  // see serverHasLeft
+  auto until = Clock::now() + std::chrono::seconds(source_ ? 1 : 60);  // see serverHasLeft
   if (ctx_.Deadline()) until = std::min(until, *ctx_.Deadline());
   curl_off_t secured = 0;
   if (!answered_ && handshake_) curl().easy_getinfo(lane_->easy, CURLINFO_APPCONNECT_TIME_T, &secured);
-  if (!answered_ && secured == 0) {
-    if (handshake_ && Clock::now() >= *handshake_ + tls_timeout_) {
+  if (!answered_ && handshake_ && secured == 0) {
+    if (Clock::now() >= *handshake_ + tls_timeout_) {
       failed_.push_back(fail(Failure::kTimeout, "TLS handshake timeout", {MakeSystemError(ETIMEDOUT)}));
       return failed_[0];
     }
-    until = std::min(until, (handshake_ ? *handshake_ : Clock::now()) + tls_timeout_);
+    until = std::min(until, *handshake_ + tls_timeout_);
   }
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
   if (left > 0) curl().multi_poll(lane_->multi, nullptr, 0, static_cast<int>(left), nullptr);
+  // Nothing has moved. A server that has answered may still take what there is to send.
+  if (!answered_ && Clock::now() >= until && serverHasLeft()) return finish(CURLE_GOT_NOTHING);
   return {};
 }
 
@@ -438,9 +441,9 @@ Status Transfer::finish(CURLcode code) {
   if (!source_failed_.empty()) {
     failed_.push_back(source_failed_[0]);
   } else if (code != CURLE_OK) {
-    failed_.push_back(transferError(code, error_text_, static_cast<int>(number), through_proxy_));
+    failed_.push_back(transferError(code, error_text_, static_cast<int>(number), !proxy_.empty()));
   } else if (!answered_) {
-    failed_.push_back(transferError(CURLE_GOT_NOTHING, error_text_, 0, through_proxy_));
+    failed_.push_back(transferError(CURLE_GOT_NOTHING, error_text_, 0, !proxy_.empty()));
   } else {
     return {};
   }

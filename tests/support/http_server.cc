@@ -354,6 +354,12 @@ void TestServer::serve(int fd, int number) {
         }
         return;
       }
+      case Then::kAbandon: {
+        shutdown(fd, SHUT_WR);
+        pollfd ended{fd, 0, 0};
+        poll(&ended, 1, -1);
+        return;
+      }
       case Then::kBadRecord: {
         const std::string garbage = std::string("\x17\x03\x03\x00\x30", 5) + std::string(0x30, 'x');
         send(fd, garbage.data(), garbage.size(), MSG_NOSIGNAL);

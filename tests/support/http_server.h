@@ -39,6 +39,7 @@ enum class Then {
   kCut,        // closed without that alert
   kReset,      // TCP reset
   kStall,      // nothing more is sent, until the client leaves
+  kAbandon,    // its own side is closed, and nothing more is read
   kBadRecord,  // under TLS: bytes that are no record
 };
 
