@@ -98,6 +98,14 @@ Status nameImage(storage::Store& store, const SavedImage& image, const std::stri
   return Errorf("adding names {} to image {}: {}", name, id, Wrap(added.error()));
 }
 
+// Those of a layer and of all below it. Some may lie in a store that others change, and be gone.
+Status checkFiles(storage::Store& store, const std::string& layer) {
+  const auto driver = TRY(store.GraphDriver());
+  auto* const files = dynamic_cast<storage::drivers::DiffGetterDriver*>(driver.get());
+  if (files && !layer.empty()) TRY(files->DiffGetter(layer));
+  return {};
+}
+
 // Moves the entries to the indexes that `moves` gives them, and drops the others.
 template <class T>
 void renumber(std::map<int, T>& entries, const std::map<int, int>& moves) {
@@ -161,8 +169,12 @@ Status storageImageDestination::Commit(const Context& ctx, UnparsedImage& top_le
   if (!saved && saved.error().Is(storage::ErrIDInUse) && !ids.bound.empty())
     saved = saveImage(store(), ids.bound, image);
   if (!saved) return saved.error();
-  const auto name = reference_->DockerReference();
-  return name ? nameImage(store(), *saved, name->String()) : Status();
+  if (const auto name = reference_->DockerReference()) TRY(nameImage(store(), *saved, name->String()));
+
+  const Status usable = checkFiles(store(), image.top_layer);
+  if (usable || !store().Image(saved->id)) return {};  // or somebody has deleted it by now
+  return Errorf("image {} cannot be used; delete it and copy it again, with all that share its layers: {}",
+                Quote(saved->id), Wrap(usable.error()));
 }
 
 // A name with a digest must be true of the image, or of what it was copied from.
