@@ -164,7 +164,11 @@ TEST_P(Store, APullOverLostFilesSaysWhatToDo) {
     printf "imagestore='$PWD/images'\n[storage.options]\nadditionalimagestores=['$PWD/shared']\n" >> storage.conf
     share; pull app
     mv shared old; share; pull_again
-    sed -i "s/images'$/others'/" storage.conf; pull_again)");
+    sed -i "s/images'$/others'/" storage.conf
+    tar -czf sound.tgz want; ferrik copy -q tarball:sound.tgz vantor-storage:sound
+    if ferrik copy -q --src-tls-verify=false docker://$REGISTRY/app vantor-storage:sound; then exit 1; fi
+    ferrik copy -q vantor-storage:sound dir:sound  # which has kept its name
+    pull_again)");
 }
 
 // Empty steps have entries in a schema 1 manifest and none in the others, so a conversion moves the layers.
