@@ -124,7 +124,7 @@ records::NameList namesOfCopy(Locks& locks, const StoreState& state, const Image
   records::NameList names = image.Names;
   std::erase_if(names, [&](const std::string& name) {
     const Result<Image> named = findImage(locks, state, name);
-    return named && named->ID != image.ID;
+    return named && named->ID != image.ID && InSlice(named->Names, name);  // not the beginning of its ID
   });
   return names;
 }

@@ -189,7 +189,7 @@ TEST_F(StoreOnVfs, AnAdditionalStoreIsOnlyRead) {
     const ScratchStore source;
     source.Put("base", "", tar);
     source.Put("half", "", half);
-    Must(source->CreateImage("image", {"old", "moved"}, "base", "meta", {.BigData = {{"k", "data"}}}));
+    Must(source->CreateImage("image", {"old", "moved", "new"}, "base", "meta", {.BigData = {{"k", "data"}}}));
     Must(source->CreateImage("second", {"theirs", "taken", "hidden"}, "base", "",
                              {.BigData = {{"k", "more"}}}));
     shared.Run("cp -a " + source->GraphRoot() + "/. .");
@@ -215,7 +215,7 @@ TEST_F(StoreOnVfs, AnAdditionalStoreIsOnlyRead) {
   // An image is copied when it is changed, and its old names no longer count. Those that mean another image
   // by now are not taken along.
   Must(store->AddNames("old", {"first"}));
-  EXPECT_EQ(Must(store->Names("image")), (Names{"first", "old"}));
+  EXPECT_EQ(Must(store->Names("image")), (Names{"first", "old", "new"}));
   Must(store->SetNames("old", {"new"}));
   EXPECT_TRUE(failsWith(store->Image("old"), ErrImageNotKnown));
   EXPECT_EQ(Must(store->Image("new")).Metadata, "meta");
