@@ -139,6 +139,11 @@ TEST(Copy, ReusesWhatTheDestinationHas) {
         .CompressionAlgorithm = &compression::Gzip},
        oci + "+encrypted",
        {}},
+      {"encrypted, with the table of contents of the layer inside",
+       {"x", oci + "+zstd+encrypted", {{"io.vantor.zstd-chunked.manifest-checksum", other.String()}}},
+       {.Size = 1},
+       oci + "+zstd+encrypted",
+       {{"io.vantor.zstd-chunked.manifest-checksum", other.String()}}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -148,6 +153,7 @@ TEST(Copy, ReusesWhatTheDestinationHas) {
     const digest::Digest first = digest::FromBytes("x");
     to->reuse = [&](const BlobInfo& info, const TryReusingBlobOptions& options) -> std::optional<ReusedBlob> {
       EXPECT_EQ(options.CanSubstitute, !isOciEncrypted(info.MediaType));
+      EXPECT_EQ(options.TOCDigest.Empty(), isOciEncrypted(info.MediaType) || info.Annotations.empty());
       if (info.Digest != first) {
         return ReusedBlob{.Digest = digest::FromBytes("second, compressed"),
                           .Size = 3,
@@ -179,17 +185,24 @@ TEST(Copy, ReusesWhatTheDestinationHas) {
 }
 
 TEST(Copy, PullsLayersInPart) {
-  for (const bool fails : {false, true}) {
+  const struct {
+    std::string type;
+    bool fails;
+    unsigned whole;
+  } cases[] = {{manifest::kOciLayerType, false, 0},
+               {manifest::kOciLayerType, true, 1},
+               {manifest::kOciLayerType + std::string("+encrypted"), false, 1}};
+  for (const auto& c : cases) {
     auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
-    from->Add(OciImage({{std::string(100, 'x')}}));
+    from->Add(OciImage({{std::string(100, 'x'), c.type}}));
     to->put_partial = [&](BlobChunkAccessor& accessor, const BlobInfo& info) -> Result<UploadedBlob> {
       const auto streams = TRY(accessor.GetBlobAt({}, info, {{0, 30}, {60, 10}}));
       while (Reader* stream = TRY(streams->Next())) TRY(Drain(*stream));
-      if (fails) return Errorf("not this time");
+      if (c.fails) return Errorf("not this time");
       return UploadedBlob{info.Digest, info.Size};
     };
     EXPECT_EQ(OutcomeOf(Copy(from, to)), "success");
-    EXPECT_EQ(to->Calls("PutBlob"), fails ? 1u : 0u);
+    EXPECT_EQ(to->Calls("PutBlob"), c.whole) << c.type;
   }
 }
 

@@ -303,7 +303,8 @@ Result<std::optional<copiedBlob>> imageCopier::reuseLayer(
   const bool can_change = src->CanChangeLayerCompression(layer.MediaType);
   LogDebug("Checking if we can reuse blob {}: general substitution = {}, compression for MIME type {} = {}",
            layer.Digest, canSubstituteBlobs, Quote(layer.MediaType), can_change);
-  const auto toc = TRY(GetTOCDigest(layer.Annotations));
+  // The annotations of an encrypted layer tell of the layer inside, which cannot stand in for it.
+  const auto toc = isOciEncrypted(layer.MediaType) ? std::nullopt : TRY(GetTOCDigest(layer.Annotations));
   std::vector<std::string> formats = {conversionPlan.preferredMIMEType};
   formats.insert(formats.end(), conversionPlan.otherMIMETypeCandidates.begin(),
                  conversionPlan.otherMIMETypeCandidates.end());
@@ -334,7 +335,8 @@ Result<std::optional<copiedBlob>> imageCopier::reuseLayer(
 Result<std::optional<copiedBlob>> imageCopier::pullLayerPartially(const Context& ctx, const BlobInfo& layer,
                                                                   const blobRequest& request,
                                                                   progressPool& pool) {
-  if (!c.rawSource->SupportsGetBlobAt() || !c.dest->SupportsPutBlobPartial()) {
+  if (isOciEncrypted(layer.MediaType) || !c.rawSource->SupportsGetBlobAt() ||
+      !c.dest->SupportsPutBlobPartial()) {
     return std::optional<copiedBlob>();
   }
   progressBar bar = TRY(createProgressBar(pool, true, layer, "blob", "done"));

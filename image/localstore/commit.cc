@@ -98,6 +98,16 @@ Status nameImage(storage::Store& store, const SavedImage& image, const std::stri
   return Errorf("adding names {} to image {}: {}", name, id, Wrap(added.error()));
 }
 
+// Fails when files of the image are missing: some may lie in a store that others change.
+Status checkFiles(storage::Store& store, const std::string& id, const std::string& top_layer) {
+  const auto driver = TRY(store.GraphDriver());
+  auto* const files = dynamic_cast<storage::drivers::DiffGetterDriver*>(driver.get());
+  if (!files || top_layer.empty()) return {};
+  TRY(files->DiffGetter(top_layer),
+      "image {} cannot be used; delete it and copy it again, with all that share its layers", Quote(id));
+  return {};
+}
+
 // Moves the entries to the indexes that `moves` gives them, and drops the others.
 template <class T>
 void renumber(std::map<int, T>& entries, const std::map<int, int>& moves) {
@@ -161,8 +171,12 @@ Status storageImageDestination::Commit(const Context& ctx, UnparsedImage& top_le
   if (!saved && saved.error().Is(storage::ErrIDInUse) && !ids.bound.empty())
     saved = saveImage(store(), ids.bound, image);
   if (!saved) return saved.error();
+
+  const Status usable = checkFiles(store(), saved->id, image.top_layer);
   const auto name = reference_->DockerReference();
-  return name ? nameImage(store(), *saved, name->String()) : Status();
+  // An image that cannot be used takes its name from no other.
+  if (name && (usable || !store().Image(name->String()))) TRY(nameImage(store(), *saved, name->String()));
+  return usable;
 }
 
 // A name with a digest must be true of the image, or of what it was copied from.

@@ -11,7 +11,7 @@ const std::string kID = "cafe" + std::string(60, '0'), kDigest = "sha256:" + std
 
 TEST(StorageReference, Parses) {
   const ScratchStore store;
-  ASSERT_TRUE(store->CreateImage(kID, {"docker.io/library/named:latest"}, "", ""));
+  ASSERT_TRUE(store->CreateImage(kID, {"docker.io/library/caf:latest"}, "", ""));
   const std::string own = "[vfs@" + store->GraphRoot() + "+" + store->RunRoot() + "]";
   const std::pair<std::string, std::string> cases[] = {
       {"$app", "$docker.io/library/app:latest"},
@@ -20,6 +20,7 @@ TEST(StorageReference, Parses) {
       {"$@" + kID, "$@" + kID},
       {"$app@caf", "$docker.io/library/app:latest@" + kID},
       {"$cafe", "$@" + kID},
+      {"$caf", "$docker.io/library/caf:latest"},  // a stored name
       {"$ca", "$docker.io/library/ca:latest"},
       {"$cafe:1", "$docker.io/library/cafe:1"},
       {"$[ignored]app", "$docker.io/library/app:latest"},

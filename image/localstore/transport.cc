@@ -24,12 +24,18 @@ struct NameAndID {
   std::string id;
 };
 
-// "@" introduces a digest, which is a part of the name, or an ID.
+bool isStoredName(storage::Store& store, std::string_view text) {
+  const auto name = reference::ParseNormalizedNamed(text);
+  return name && store.Image(reference::TagNameOnly(*name).String());
+}
+
+// "@" introduces a digest, which is a part of the name, or an ID. Without one, a stored name comes before the
+// beginning of an ID: anybody can make an image whose ID begins like a name.
 Result<NameAndID> splitOffID(storage::Store& store, std::string_view text) {
   const size_t at = text.rfind('@');
   if (at == text.npos) {
     std::string id = text.find(':') == text.npos ? imageWithPrefix(store, text) : "";
-    return id.empty() ? NameAndID{text, ""} : NameAndID{"", std::move(id)};
+    return id.empty() || isStoredName(store, text) ? NameAndID{text, ""} : NameAndID{"", std::move(id)};
   }
   const std::string_view suffix = text.substr(at + 1);
   if (suffix.empty()) {

@@ -32,7 +32,7 @@ Result<Original> findOriginal(StoreState& state, Locks& locks, const std::string
     const Result<Image> image = store.Get(id);
     if (!image || image->ID != id) continue;  // a name or a prefix is another image
     ImageOptions options = TRY(optionsOfCopy(store, *image));
-    return Original{std::move(options), image->Names};
+    return Original{std::move(options), namesOfCopy(locks, state, *image)};
   }
   return Original();
 }
@@ -118,6 +118,15 @@ Result<ImageOptions> optionsOfCopy(const images::ImageStore& store, const Image&
     options.BigData.push_back({key, std::move(data), std::move(digest)});
   }
   return options;
+}
+
+records::NameList namesOfCopy(Locks& locks, const StoreState& state, const Image& image) {
+  records::NameList names = image.Names;
+  std::erase_if(names, [&](const std::string& name) {
+    const Result<Image> named = findImage(locks, state, name);
+    return named && named->ID != image.ID && InSlice(named->Names, name);  // not the beginning of its ID
+  });
+  return names;
 }
 
 Result<Image> Store::CreateImage(const std::string& id, const NameList& names, const std::string& top_layer,

@@ -143,16 +143,20 @@ Result<std::unique_ptr<AdditionalLayer>> Store::LookupAdditionalLayer(const dige
 
 // ---- Images ----
 
-Result<Image> Store::Image(const std::string& id) {
-  const images::ImageStore& primary = state_->imageStore();
-  Locks locks;
-  for (const auto& store : state_->imageStores) {
+Result<Image> findImage(Locks& locks, const StoreState& state, const std::string& id) {
+  const images::ImageStore& primary = state.imageStore();
+  for (const auto& store : state.imageStores) {
     TRY(locks.Read(*store));
-    Result<storage::Image> image = store->Get(id);
+    Result<Image> image = store->Get(id);
     // Once the primary store has a copy of an image, only the names of that copy count.
     if (image && (store.get() == &primary || !primary.Exists(image->ID))) return image;
   }
   return imageNotKnown(id);
+}
+
+Result<Image> Store::Image(const std::string& id) {
+  Locks locks;
+  return findImage(locks, *state_, id);
 }
 
 Result<std::vector<Image>> Store::Images() {

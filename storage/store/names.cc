@@ -33,11 +33,13 @@ Result<Described> describe(StoreState& state, const std::string& id, const Senti
 }
 
 // Returns the ID of the copy, which is that of the original.
-Result<std::string> copyImage(const images::ImageStore& from, images::ImageStore& to, const std::string& id) {
+Result<std::string> copyImage(Locks& locks, const StoreState& state, const images::ImageStore& from,
+                              const std::string& id) {
   const Image image = TRY(from.Get(id));
   ImageOptions options = TRY(optionsOfCopy(from, image));
   options.Flags = image.Flags;
-  return TRY(to.create(image.ID, image.Names, image.TopLayer, options)).ID;
+  const records::NameList names = namesOfCopy(locks, state, image);
+  return TRY(state.imageStore().create(image.ID, names, image.TopLayer, options)).ID;
 }
 
 Status updateNames(StoreState& state, const std::string& id, const records::NameList& given,
@@ -52,7 +54,7 @@ Status updateNames(StoreState& state, const std::string& id, const records::Name
   images::ImageStore& images = state.imageStore();
   TRY(locks.Write(images));
   if (const images::ImageStore* home = TRY(locks.Holder(state.imageStores, id))) {
-    const std::string writable = home == &images ? id : TRY(copyImage(*home, images, id));
+    const std::string writable = home == &images ? id : TRY(copyImage(locks, state, *home, id));
     return images.updateNames(writable, names, op);
   }
   TRY(locks.Write(*state.containerStore));

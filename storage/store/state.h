@@ -129,6 +129,9 @@ class StoreState {
 // The first complete layer of that identifier, or ErrLayerNotKnown. The stores that were asked stay held.
 Result<Layer> findLayer(Locks& locks, const LayerStoreList& stores, const std::string& id);
 
+// The same for an image, or "image not known" with the identifier.
+Result<Image> findImage(Locks& locks, const StoreState& state, const std::string& id);
+
 // The layers of a store, each with the one that its files stand on, or "". That is its parent; but overlay
 // builds a copy upon its original, which has the same parent. The texts are the records' own.
 using LayersBelow = std::unordered_map<std::string_view, std::string_view>;
@@ -154,7 +157,9 @@ IDMappingOptions storedMapping(drivers::Driver& driver, const IDMappingOptions& 
 Result<layers::Created> putLayer(StoreState& state, Locks& locks, const LayerStores& layers,
                                  const std::string& parent, layers::CreateRequest request);
 
-// All that it takes to create the image again in another store, but its flags.
+// All that it takes to create the image again in another store, but its names and flags.
 Result<ImageOptions> optionsOfCopy(const images::ImageStore& store, const Image& image);
+// The names that such a copy gets: those that another image has by now stay where they are.
+records::NameList namesOfCopy(Locks& locks, const StoreState& state, const Image& image);
 
 }  // namespace storage

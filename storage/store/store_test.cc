@@ -183,20 +183,25 @@ TEST_F(StoreOnVfs, ArgumentsStayInTheirDirectories) {
 }
 
 TEST_F(StoreOnVfs, AnAdditionalStoreIsOnlyRead) {
-  const Scratch shared;
+  const Scratch shared, nearer;
   const std::string tar = Archive({{"a"}}), half = Archive({{"b"}});
   {
     const ScratchStore source;
     source.Put("base", "", tar);
     source.Put("half", "", half);
-    Must(source->CreateImage("image", {"old"}, "base", "meta", {.BigData = {{"k", "data"}}}));
-    Must(source->CreateImage("second", {"theirs"}, "base", "", {.BigData = {{"k", "more"}}}));
+    Must(source->CreateImage("image", {"old", "moved", "new"}, "base", "meta", {.BigData = {{"k", "data"}}}));
+    Must(source->CreateImage("second", {"theirs", "taken", "hidden"}, "base", "",
+                             {.BigData = {{"k", "more"}}}));
     shared.Run("cp -a " + source->GraphRoot() + "/. .");
+    const ScratchStore other;
+    Must(other->CreateImage("between", {"hidden"}, "", ""));
+    nearer.Run("cp -a " + other->GraphRoot() + "/. .");
   }
   editRecords(shared, "vfs-layers/layers.json", R"("id":"half")",
               R"("id":"half","flags":{"incomplete":true})");
-  const ScratchStore store(
-      {.GraphDriverName = "vfs", .GraphDriverOptions = {"vfs.imagestore=" + shared.Path()}});
+  const ScratchStore store({.GraphDriverName = "vfs",
+                            .GraphDriverOptions = {"vfs.imagestore=" + nearer.Path() + "," + shared.Path()}});
+  Must(store->CreateImage("newer", {"moved", "taken"}, "", ""));
 
   EXPECT_EQ(idsOf(store->Layers()), "base half");
   EXPECT_TRUE(failsWith(store->Layer("half"), ErrLayerNotKnown));
@@ -207,11 +212,16 @@ TEST_F(StoreOnVfs, AnAdditionalStoreIsOnlyRead) {
   EXPECT_TRUE(failsWith(store->SetMetadata("base", ""), ErrIDNotARecord));
   EXPECT_TRUE(failsWith(store->DeleteImage("image", true), ErrIDNotAnImage));
 
-  // An image is copied when it is changed, and its old names no longer count.
+  // An image is copied when it is changed, and its old names no longer count. Those that mean another image
+  // by now are not taken along.
+  Must(store->AddNames("old", {"first"}));
+  EXPECT_EQ(Must(store->Names("image")), (Names{"first", "old", "new"}));
   Must(store->SetNames("old", {"new"}));
   EXPECT_TRUE(failsWith(store->Image("old"), ErrImageNotKnown));
   EXPECT_EQ(Must(store->Image("new")).Metadata, "meta");
   EXPECT_EQ(Must(store->CreateImage("second", {"mine"}, "base", "")).Names, (Names{"theirs", "mine"}));
+  EXPECT_EQ(Must(store->Names("newer")), (Names{"moved", "taken"}));
+  EXPECT_EQ(Must(store->Image("hidden")).ID, "between");
   EXPECT_EQ(store.scratch.Read("graph/vfs-images/image/k") + store.scratch.Read("graph/vfs-images/second/k"),
             "datamore");
 

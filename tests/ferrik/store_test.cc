@@ -152,6 +152,25 @@ TEST_P(Store, AnImageOutlivesANameThatItCouldNotGet) {
             "adding names\n2\n");
 }
 
+// Layers may stand on files of a shared store, which is made anew here, or lie in another directory than they
+// are looked for in. A pull that succeeds gives an image that can be used.
+TEST_P(Store, APullOverLostFilesSaysWhatToDo) {
+  run(R"(
+    share() { ferrik copy -q tarball:one.tgz "vantor-storage:[$DRIVER@$PWD/shared+$PWD/run/shared]base"; }
+    pull_again() {
+      pull app 2> log || { grep 'delete it and copy it again' log; ferrik delete vantor-storage:app; pull app; }
+      ferrik copy -q vantor-storage:app dir:out
+    }
+    printf "imagestore='$PWD/images'\n[storage.options]\nadditionalimagestores=['$PWD/shared']\n" >> storage.conf
+    share; pull app
+    mv shared old; share; pull_again
+    sed -i "s/images'$/others'/" storage.conf
+    tar -czf sound.tgz want; ferrik copy -q tarball:sound.tgz vantor-storage:sound
+    if ferrik copy -q --src-tls-verify=false docker://$REGISTRY/app vantor-storage:sound; then exit 1; fi
+    ferrik copy -q vantor-storage:sound dir:sound  # which has kept its name
+    pull_again)");
+}
+
 // Empty steps have entries in a schema 1 manifest and none in the others, so a conversion moves the layers.
 TEST_P(Store, KeepsTheLayersWhenTheManifestIsConverted) {
   ferrik.Output({"copy", "tarball:one.tgz:two.tgz", "dir:steps"});
