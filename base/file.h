@@ -109,6 +109,8 @@ Result<std::string> ReadFile(const std::string& path, int64_t limit);
 // IsNotExist as absence and every other failure (ENOTDIR, EACCES) as an error.
 Status Exists(const std::string& path);
 Status Lexists(const std::string& path);
+// Whether both paths lead to one existing file or directory, by whatever links and mounts.
+bool IsSameFile(const std::string& path, const std::string& other);
 
 // The absolute path of something that exists, without links, "." and "..".
 Result<std::string> RealPath(const std::string& path);

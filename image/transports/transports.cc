@@ -1,7 +1,11 @@
 #include "image/transports/transports.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
+
+#include "base/file.h"
+#include "base/text.h"
 
 namespace transports {
 
@@ -48,6 +52,20 @@ const ImageTransport* Get(std::string_view name) {
 
 std::string ImageName(const ImageReference& reference) {
   return reference.Transport().Name() + ":" + reference.StringWithinTransport();
+}
+
+std::vector<std::string> ArchiveFiles(const ImageReference& reference) {
+  const std::string transport = reference.Transport().Name(), text = reference.StringWithinTransport();
+  if (transport == "docker-archive" || transport == "oci-archive")
+    return {std::string(Cut(text, ":").before)};
+  if (transport == "sif") return {text};
+  if (transport == "tarball" && text != "-") return Split(text, ":");
+  return {};
+}
+
+bool IsArchiveOf(const ImageReference& reference, const std::string& file) {
+  return std::ranges::any_of(ArchiveFiles(reference),
+                             [&](const std::string& archive) { return IsSameFile(archive, file); });
 }
 
 std::vector<std::string> ListNames() {
