@@ -156,6 +156,7 @@ class AtomicFileWriter : public Writer {
   Status Close() override;
   // When the data was written last; zero until the commit got that far.
   Time ModTime() const { return modified_; }
+  int Descriptor() const { return fd_.Get(); }
 
  private:
   AtomicFileWriter(Fd fd, std::string temporary, std::string target, mode_t mode, AtomicWriteOptions options);
