@@ -14,6 +14,7 @@
 #include "image/transports/transports.h"
 #include "storage/archive/archive.h"
 #include "storage/mount/mount.h"
+#include "storage/system/system.h"
 
 namespace oci::archive {
 
@@ -103,9 +104,9 @@ Result<TemporaryLayout> createUntarTempDir(const Context& ctx, const SystemConte
   return layout;
 }
 
-// A writer that puts a new file in the place of an archive, with the same owner and mode, when it is closed.
-// None where the archive can only be overwritten: it is mounted by itself, lies in somebody else's folder, or
-// has an owner whom we cannot give the new one.
+// A writer that puts a new file in the place of an archive, with the same owner and access, when it is
+// closed. None where the archive can only be overwritten: it is mounted by itself, lies in somebody else's
+// folder, or has an owner whom we cannot give the new one.
 Result<std::unique_ptr<Writer>> newFileFor(const std::string& archive) {
   const Fd old = TRY(Open(archive, O_WRONLY));  // nobody replaces what he may not write to
   struct stat info;
@@ -114,10 +115,15 @@ Result<std::unique_ptr<Writer>> newFileFor(const std::string& archive) {
   auto file = AtomicFileWriter::New(archive, info.st_mode & 07777);
   if (!file) {
     const int number = file.error().Errno();
-    if (number == EACCES || number == EPERM || number == EROFS) return nullptr;
+    if (number == EACCES || number == EPERM || number == EROFS || number == ENAMETOOLONG) return nullptr;
     return file.error();
   }
-  if (fchown((*file)->Descriptor(), info.st_uid, info.st_gid) != 0) return nullptr;
+  const int fd = (*file)->Descriptor();
+  if (fchown(fd, info.st_uid, info.st_gid) != 0) return nullptr;
+  // Without its access list a file would give its group all that the list's mask allows.
+  constexpr char kAccessList[] = "system.posix_acl_access";
+  const auto list = storage::system::Fgetxattr(old.Get(), kAccessList);
+  if (list && *list && !storage::system::Fsetxattr(fd, kAccessList, **list)) return nullptr;
   return std::move(*file);
 }
 

@@ -1,5 +1,6 @@
 #include "image/oci/archive/archive.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -122,8 +123,13 @@ TEST_F(OciArchiveTest, ASourceStaysUntilItsReplacementIsWhole) {
   temporary_.Run("mkdir folder; touch folder/file; ln -s folder/file image.tar");
   const auto reference = *NewReference(path_, "");
   ASSERT_TRUE(image_testing::Write(*reference, small, sys_));
-  temporary_.Run("chmod 620 folder/file; [ $UID != 0 ] || chown 54321:54322 folder/file");
-  const std::string look = "stat -c '%N %a %u %g' folder/* image.tar", before = temporary_.Run(look);
+  // user::rw- user:5:-w- group::--- mask::-w- other::---
+  temporary_.Run(
+      "setfattr -n system.posix_acl_access -v 0sAgAAAAEABgD/////AgACAAUAAAAEAAAA/////xAAAgD/////IAAAAP////8= "
+      "folder/file; [ $UID != 0 ] || chown 54321:54322 folder/file");
+  const std::string look = "stat -c '%N %a %u %g' folder/* image.tar; getfattr -dm - folder/file";
+  const std::string before = temporary_.Run(look);
+  ASSERT_THAT(before, testing::HasSubstr(" 620 "));
 
   const auto replace = [&]() -> Status {
     const auto source = TRY(reference->NewImageSource({}, sys_));
