@@ -92,7 +92,7 @@ Status copyOptions::copyImage(signature::PolicyContext& policy, const commandlin
   }
 
   // A report would spoil an image that itself goes to standard output, as in `docker-archive:/dev/stdout`.
-  const bool to_output = transports::IsArchiveOf(*destination, "/proc/self/fd/1");
+  const bool to_output = transports::IsStoredIn(*destination, "/proc/self/fd/1");
   options.ReportWriter = quiet || to_output ? nullptr : &out;
   const auto signer = TRY(signing.apply(ctx, options, out));
   if (!signIdentity.empty()) {

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "base/file.h"
+#include "base/path.h"
 #include "base/text.h"
 
 namespace transports {
@@ -54,18 +55,18 @@ std::string ImageName(const ImageReference& reference) {
   return reference.Transport().Name() + ":" + reference.StringWithinTransport();
 }
 
-std::vector<std::string> ArchiveFiles(const ImageReference& reference) {
+std::vector<std::string> LocalPaths(const ImageReference& reference) {
   const std::string transport = reference.Transport().Name(), text = reference.StringWithinTransport();
-  if (transport == "docker-archive" || transport == "oci-archive")
-    return {std::string(Cut(text, ":").before)};
-  if (transport == "sif") return {text};
+  if (transport == "docker-archive") return {std::string(Cut(text, ":").before)};
   if (transport == "tarball" && text != "-") return Split(text, ":");
-  return {};
+  // The policy knows the files of other transports by their path.
+  const std::string scope = reference.PolicyConfigurationIdentity();
+  return path::IsAbsolute(scope) ? std::vector{scope} : std::vector<std::string>();
 }
 
-bool IsArchiveOf(const ImageReference& reference, const std::string& file) {
-  return std::ranges::any_of(ArchiveFiles(reference),
-                             [&](const std::string& archive) { return IsSameFile(archive, file); });
+bool IsStoredIn(const ImageReference& reference, const std::string& file) {
+  return std::ranges::any_of(LocalPaths(reference),
+                             [&](const std::string& path) { return IsSameFile(path, file); });
 }
 
 std::vector<std::string> ListNames() {

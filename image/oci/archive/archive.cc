@@ -241,7 +241,7 @@ class ociArchiveImageDestination : public ImageDestination {
     TRY(unpacked_->Commit(ctx, top_level), "storing image {}", Quote(reference_->Image()));
     const std::string& archive = reference_->ResolvedFile();
     const ImageReferencePtr source = top_level.Reference();
-    const bool is_source = source && transports::IsArchiveOf(*source, archive);
+    const bool is_source = source && transports::IsStoredIn(*source, archive);
     return tarDirectory(ctx, layout_.directory.Path(), archive, is_source);
   }
 
