@@ -69,7 +69,7 @@ class archiveReference : public ImageReference {
 
   const Parts parts_;
   mutable std::mutex mutex_;  // for the next one
-  mutable std::shared_ptr<Writer> stream_;
+  mutable std::shared_ptr<Writer> opened_;
 };
 
 class archiveImageSource : public tarfile::Source {
@@ -120,14 +120,9 @@ Result<std::unique_ptr<ImageSource>> archiveReference::NewImageSource(const Cont
 // got, and whoever reads a pipe takes its closing for the end.
 Result<std::shared_ptr<Writer>> archiveReference::openFile(const Context& ctx) const {
   std::lock_guard lock(mutex_);
-  if (stream_ && stream_->HasBegun()) {
-    return Errorf("{} is no regular file and has already got an archive or a part of one",
-                  Quote(parts_.path));
-  }
-  if (stream_) return stream_;
-  auto writer = TRY(Writer::New(ctx, parts_.path));
-  if (!writer->ToRegularFile()) stream_ = writer;
-  return writer;
+  if (!opened_ || opened_->ToRegularFile()) return opened_ = TRY(Writer::New(ctx, parts_.path));
+  if (!opened_->HasBegun()) return opened_;
+  return Errorf("{} is no regular file and has already got an archive or a part of one", Quote(parts_.path));
 }
 
 Result<std::unique_ptr<ImageDestination>> archiveReference::NewImageDestination(
