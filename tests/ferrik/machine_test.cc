@@ -87,7 +87,7 @@ TEST(Machine, AnArchiveThatOnlyTakesNewContent) {
       {"in a closed folder", "chown 54321 folder/image.tar"},
       {"of another user", "chmod 777 folder; chmod 666 folder/image.tar"},
       {"mounted by itself",
-       "chown -R 54321 folder; touch twin; mount --bind folder/image.tar twin; "
+       "chown -R 54321:54321 folder; touch twin; mount --bind folder/image.tar twin; "
        "mount --bind twin folder/image.tar"},
   };
   for (const auto& c : cases) {
