@@ -254,6 +254,12 @@ Status Lexists(const std::string& path) {
   return MakeSystemError(errno, "faccessat", path);
 }
 
+bool IsSameFile(const std::string& path, const std::string& other) {
+  struct stat one, two;
+  return stat(path.c_str(), &one) == 0 && stat(other.c_str(), &two) == 0 && one.st_dev == two.st_dev &&
+         one.st_ino == two.st_ino;
+}
+
 Result<std::string> RealPath(const std::string& path) {
   char real[PATH_MAX];
   if (!realpath(path.c_str(), real)) return MakeSystemError(errno, "lstat", path);

@@ -109,6 +109,8 @@ Result<std::string> ReadFile(const std::string& path, int64_t limit);
 // IsNotExist as absence and every other failure (ENOTDIR, EACCES) as an error.
 Status Exists(const std::string& path);
 Status Lexists(const std::string& path);
+// Whether both paths lead to one existing file or directory, by whatever links and mounts.
+bool IsSameFile(const std::string& path, const std::string& other);
 
 // The absolute path of something that exists, without links, "." and "..".
 Result<std::string> RealPath(const std::string& path);
@@ -158,6 +160,7 @@ class AtomicFileWriter : public Writer {
   Status Close() override;
   // When the data was written last; zero until the commit got that far.
   Time ModTime() const { return modified_; }
+  int Descriptor() const { return fd_.Get(); }
 
  private:
   AtomicFileWriter(Fd fd, std::string temporary, std::string target, mode_t mode, AtomicWriteOptions options);

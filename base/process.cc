@@ -111,11 +111,12 @@ std::vector<std::string> withoutRepeated(const std::vector<std::string>& environ
 
 [[noreturn]] void runChild(Plan& plan) {
   // All signals are blocked here. Handlers must not run in the child, which still has our memory; what is
-  // ignored stays so (nohup), except SIGPIPE.
+  // ignored stays so (nohup), except what main ignores for this program alone.
   for (int signal = 1; signal < NSIG; ++signal) {
     struct sigaction action;
     if (sigaction(signal, nullptr, &action) != 0) continue;
-    if (action.sa_handler == SIG_DFL || (action.sa_handler == SIG_IGN && signal != SIGPIPE)) continue;
+    const bool own = signal == SIGPIPE || signal == SIGXFSZ;
+    if (action.sa_handler == SIG_DFL || (action.sa_handler == SIG_IGN && !own)) continue;
     action = {};
     action.sa_handler = SIG_DFL;
     sigaction(signal, &action, nullptr);

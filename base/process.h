@@ -1,6 +1,6 @@
 // Starting other programs. A child gets exactly the descriptors, arguments and environment that its command
-// names, and SIGPIPE, which this program ignores, ends it as usual. Whoever starts a process owns it: a
-// Process that is destroyed is killed and reaped, so nothing outlives its scope.
+// names, and SIGPIPE and SIGXFSZ, which this program ignores, end it as usual. Whoever starts a process owns
+// it: a Process that is destroyed is killed and reaped, so nothing outlives its scope.
 //
 //   ProcessCommand gpg{.program = "gpg", .arguments = {"gpg", "--version"}};
 //   const ProcessOutput version = TRY(RunProcess(ctx, gpg));

@@ -91,7 +91,9 @@ Status copyOptions::copyImage(signature::PolicyContext& policy, const commandlin
     TRY(layers->AwaitStandardInput(ctx), "Invalid source name {}", arguments[0]);
   }
 
-  options.ReportWriter = quiet ? nullptr : &out;
+  // A report would spoil an image that itself goes to standard output, as in `docker-archive:/dev/stdout`.
+  const bool to_output = transports::IsStoredIn(*destination, "/proc/self/fd/1");
+  options.ReportWriter = quiet || to_output ? nullptr : &out;
   const auto signer = TRY(signing.apply(ctx, options, out));
   if (!signIdentity.empty()) {
     options.SignIdentity = TRY(reference::ParseNamed(signIdentity), "Could not parse --sign-identity");

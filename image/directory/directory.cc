@@ -138,10 +138,11 @@ class dirImageDestination : public ImageDestination {
     return AtomicWriteFile(TRY(ref_->ManifestPath(instance)), manifest, 0644);
   }
 
-  Status PutSignaturesWithFormat(const Context&, const std::vector<Signature>& signatures,
+  Status PutSignaturesWithFormat(const Context& ctx, const std::vector<Signature>& signatures,
                                  const InstanceDigest& instance) override {
     TRY(eraseOldImage());
     for (size_t i = 0; i < signatures.size(); ++i) {
+      TRY(ctx.Check());
       TRY(AtomicWriteFile(TRY(ref_->SignaturePath(i, instance)), signature::Blob(signatures[i]), 0644));
     }
     return {};

@@ -7,6 +7,7 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
+#include "tests/support/message.h"
 
 namespace directory {
 namespace {
@@ -53,6 +54,15 @@ TEST_F(DirectoryTest, BoundsItsSignaturesTogether) {
   const auto refused = Source(image_)->GetSignaturesWithFormat({}, {});
   ASSERT_FALSE(refused);
   EXPECT_TRUE(refused.error().Message().ends_with("signature-17\": more than 67108864 bytes"));
+}
+
+TEST_F(DirectoryTest, WritesNoSignatureAfterTheContext) {
+  Cancelable copy;
+  copy.Cancel();
+  const std::vector<Signature> signatures = {SimpleSigning{"\x89one"}};
+  EXPECT_EQ(MessageOf(Destination(image_)->PutSignaturesWithFormat(copy.Get(), signatures, {})),
+            "context canceled");
+  EXPECT_EQ(Names(image_), "version");
 }
 
 TEST_F(DirectoryTest, RoundTrip) {

@@ -1,7 +1,12 @@
 #include "image/transports/transports.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
+
+#include "base/file.h"
+#include "base/path.h"
+#include "base/text.h"
 
 namespace transports {
 
@@ -48,6 +53,20 @@ const ImageTransport* Get(std::string_view name) {
 
 std::string ImageName(const ImageReference& reference) {
   return reference.Transport().Name() + ":" + reference.StringWithinTransport();
+}
+
+std::vector<std::string> LocalPaths(const ImageReference& reference) {
+  const std::string transport = reference.Transport().Name(), text = reference.StringWithinTransport();
+  if (transport == "docker-archive") return {std::string(Cut(text, ":").before)};
+  if (transport == "tarball" && text != "-") return Split(text, ":");
+  // The policy knows the files of other transports by their path.
+  const std::string scope = reference.PolicyConfigurationIdentity();
+  return path::IsAbsolute(scope) ? std::vector{scope} : std::vector<std::string>();
+}
+
+bool IsStoredIn(const ImageReference& reference, const std::string& file) {
+  return std::ranges::any_of(LocalPaths(reference),
+                             [&](const std::string& path) { return IsSameFile(path, file); });
 }
 
 std::vector<std::string> ListNames() {

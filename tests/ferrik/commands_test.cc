@@ -102,6 +102,20 @@ TEST(Commands, WaitForInputWithinTheirTime) {
   EXPECT_THAT(ferrik.home.Read("seen"), testing::Not(testing::HasSubstr("early")));
 }
 
+// As in a service with LimitFSIZE=: an error that says so, and no part of a file.
+TEST(Commands, ReportAFileThatMayNotGrow) {
+  const Ferrik ferrik;
+  ferrik.home.Run("mkdir temporary; head -c 2M /dev/urandom > layer");
+  for (const char* destination : {"dir:dir", "oci:oci", "docker-archive:docker.tar", "oci-archive:oci.tar"}) {
+    EXPECT_THAT(ferrik.home.Run("ulimit -f 1000; " FERRIK " --insecure-policy --tmpdir=temporary copy -q "
+                                "tarball:layer " +
+                                std::string(destination) + " 2>&1 || echo $?"),
+                testing::ContainsRegex("file too large\"\n1\n$"))
+        << destination;
+  }
+  EXPECT_EQ(ferrik.home.Run("find -size +100k"), "./layer\n");
+}
+
 // Stopped in the middle of a copy, it dies of the signal, and big temporary files do not stay behind.
 TEST(Commands, CleanUpWhenStopped) {
   const Ferrik ferrik;

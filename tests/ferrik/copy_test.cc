@@ -44,6 +44,21 @@ TEST(Copy, ChangesWhatIsAskedFor) {
   EXPECT_EQ(ineffective.out, "");
 }
 
+// Whatever standard output leads to, it gets the image and nothing else.
+TEST(Copy, PacksIntoStandardOutput) {
+  const Ferrik ferrik;
+  ferrik.Output({"copy", kHello, "docker-archive:want.tar"});
+  ferrik.home.Run("mkfifo pipe");
+  const std::string copy = FERRIK " --insecure-policy copy " + kHello + " ";
+  for (const char* script :
+       {"docker-archive:/proc/self/fd/1 > got.tar", "docker-archive:/dev/fd/1 | cat > got.tar",
+        "docker-archive:pipe > pipe & cat pipe > got.tar"}) {
+    ferrik.home.Run(copy + script + "; cmp got.tar want.tar");
+  }
+  EXPECT_THAT(ferrik.home.Run(copy + "oci-archive:pipe > pipe & cat pipe > got.tar; tar -tf got.tar"),
+              HasSubstr("oci-layout"));
+}
+
 void choosesFromList(const std::string& list_type, const std::string& image_type) {
   SCOPED_TRACE(list_type);
   const Ferrik ferrik;

@@ -78,6 +78,34 @@ TEST(Machine, EachVariableReplacesItsOwnRoots) {
   }
 }
 
+// Where no file can be put in its place, an archive is overwritten with what was made of its image.
+TEST(Machine, AnArchiveThatOnlyTakesNewContent) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const struct {
+    const char *name, *before;
+  } cases[] = {
+      {"in a closed folder", "chown 54321 folder/image.tar"},
+      {"of another user", "chmod 777 folder; chmod 666 folder/image.tar"},
+      {"mounted by itself",
+       "chown -R 54321:54321 folder; touch twin; mount --bind folder/image.tar twin; "
+       "mount --bind twin folder/image.tar"},
+  };
+  for (const auto& c : cases) {
+    const Ferrik ferrik;
+    ferrik.home.Run("mkdir folder; mkdir -m 777 temporary");
+    ferrik.Output({"copy", kHello, "oci-archive:folder/image.tar:old"});
+    EXPECT_EQ(runAsRoot(ferrik, std::string(c.before) +
+                                    "; stat -c '%i %u %a' folder/image.tar > before; "
+                                    "setpriv --reuid 54321 --regid 54321 --clear-groups ./ferrik "
+                                    "--insecure-policy --tmpdir=temporary copy -q "
+                                    "oci-archive:folder/image.tar:old oci-archive:folder/image.tar:new; "
+                                    "stat -c '%i %u %a' folder/image.tar | cmp - before"),
+              "0\n")
+        << c.name;
+    ferrik.Output({"inspect", "oci-archive:folder/image.tar:new"});
+  }
+}
+
 TEST(Machine, ASilentNameServerHoldsNothingUp) {
   if (geteuid() != 0) GTEST_SKIP() << "needs root";
   const Ferrik ferrik;

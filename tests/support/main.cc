@@ -54,7 +54,7 @@ void hideTheMachine() {
 }  // namespace
 
 int main(int argc, char** argv) {
-  std::signal(SIGPIPE, SIG_IGN);
+  for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
   if (RegisterTestEntries) RegisterTestEntries();
   if (reexec::Init(argc, argv)) return 0;
   // A shell's "&" and nohup leave these ignored, and the programs that tests interrupt would inherit that.

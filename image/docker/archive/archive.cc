@@ -65,7 +65,11 @@ class archiveReference : public ImageReference {
   const Parts& Get() const { return parts_; }
 
  private:
+  Result<std::shared_ptr<Writer>> openFile(const Context& ctx) const;
+
   const Parts parts_;
+  mutable std::mutex mutex_;  // for the next one
+  mutable std::shared_ptr<Writer> opened_;
 };
 
 class archiveImageSource : public tarfile::Source {
@@ -112,13 +116,22 @@ Result<std::unique_ptr<ImageSource>> archiveReference::NewImageSource(const Cont
   return std::make_unique<archiveImageSource>(shared_from_this(), std::move(archive), !parts_.reader, parts_);
 }
 
+// A pipe or device has one writer for all attempts to copy an image there: it cannot give back what it has
+// got, and whoever reads a pipe takes its closing for the end.
+Result<std::shared_ptr<Writer>> archiveReference::openFile(const Context& ctx) const {
+  std::lock_guard lock(mutex_);
+  if (!opened_ || opened_->ToRegularFile()) return opened_ = TRY(Writer::New(ctx, parts_.path));
+  if (!opened_->HasBegun()) return opened_;
+  return Errorf("{} is no regular file and has already got an archive or a part of one", Quote(parts_.path));
+}
+
 Result<std::unique_ptr<ImageDestination>> archiveReference::NewImageDestination(
     const Context& ctx, const SystemContext& sys) const {
   if (parts_.source_index) {
     return Errorf("Destination reference must not contain a manifest index @{}", *parts_.source_index);
   }
   std::shared_ptr<Writer> writer = parts_.writer;
-  if (!writer) writer = TRY(Writer::New(ctx, parts_.path));
+  if (!writer) writer = TRY(openFile(ctx));
   return std::make_unique<archiveImageDestination>(sys, shared_from_this(), std::move(writer), !parts_.writer,
                                                    parts_.ref);
 }
@@ -241,16 +254,21 @@ void Writer::ImageCommitted() {
 }
 
 Status Writer::Close() {
+  if (!regular_file_ && !HasBegun()) return {};
   Status closed = archive_.Close();
-  // What cannot be completed is no archive, and would only keep the next attempt from writing one.
   if (!closed && file_.Descriptor() < 0) return closed;  // for the second time
-  if (!closed && regular_file_ && ftruncate(file_.Descriptor(), 0)) {
-    closed = Errorf("{} (and emptying {}: {})", Wrap(closed.error()), Quote(path_), ErrnoText(errno));
+  std::lock_guard lock(mutex_);
+  // What holds no complete image is no archive, and would only keep the next attempt from writing one.
+  const bool useless = regular_file_ && !(closed && had_commit_);
+  if (useless && ftruncate(file_.Descriptor(), 0)) {
+    const Error refused = MakeSystemError(errno, "truncate", path_);
+    closed = closed ? refused : Errorf("{} (and {})", Wrap(closed.error()), refused);
   }
   const Status file_closed = file_.Close();
   if (closed) closed = file_closed;
-  std::lock_guard lock(mutex_);
-  if (closed && regular_file_ && !had_commit_ && unlink(path_.c_str())) {
+  struct stat name;
+  if (closed && useless && lstat(path_.c_str(), &name) == 0 && !S_ISLNK(name.st_mode) &&
+      unlink(path_.c_str())) {
     return MakeSystemError(errno, "remove", path_);
   }
   return closed;

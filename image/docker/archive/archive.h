@@ -52,28 +52,32 @@ struct Reader::Bound {
 };
 
 // Writes one image after the other into a new archive. A file in which no image was committed is removed
-// again.
+// again, or left empty where its name is a link to it, such as /dev/stdout.
 class Writer : public std::enable_shared_from_this<Writer> {
  public:
   static Result<std::shared_ptr<Writer>> New(const Context& ctx, const std::string& path);
 
   // For an image with that tag, or without any. Its destination does not close this writer.
   Result<ImageReferencePtr> NewReference(const std::optional<reference::Named>& tag);
+  // A pipe or device that has got nothing stays open, and untouched, until the writer is destroyed.
   Status Close();
 
   tarfile::Writer& Archive() { return archive_; }
   void ImageCommitted();
+  bool ToRegularFile() const { return regular_file_; }
+  bool HasBegun() const { return written_.Count > 0; }
 
  private:
   Writer(const Context& ctx, std::string path, bool regular_file, Fd file)
       : path_(std::move(path)),
         regular_file_(regular_file),
         file_(ctx, std::move(file), path_),
-        archive_(file_, /*may_block=*/!regular_file) {}
+        archive_(written_, /*may_block=*/!regular_file) {}
 
   const std::string path_;
   const bool regular_file_;
   WaitingWriter file_;
+  WriteCounter written_{file_};
   tarfile::Writer archive_;
   std::mutex mutex_;
   bool had_commit_ = false;

@@ -160,6 +160,34 @@ TEST_F(ArchiveTest, UnfinishedFiles) {
             "docker-archive doesn't support modifying existing images");
 }
 
+// As /dev/stdout is one that leads to a file.
+TEST_F(ArchiveTest, ALinkStays) {
+  temporary_.Run("touch file; ln -s file image.tar");
+  const auto destination = *Reference()->NewImageDestination({}, kDefaults);
+  const TestImage image = MakeImage(manifest::kSchema2Type, {"data"});
+  ASSERT_TRUE(image_testing::Put(*destination, image) && destination->Close());  // without a Commit
+  EXPECT_EQ(temporary_.Run("stat -c '%s %N' *"), "0 'file'\n4 'image.tar' -> 'file'\n");
+  EXPECT_TRUE(image_testing::Write(*Reference(), image));
+}
+
+// What a pipe has got cannot be taken back, and its end is one for good. So a copy may begin there again only
+// while it has got nothing.
+TEST_F(ArchiveTest, APipeGetsOneArchive) {
+  const TestImage image = MakeImage(manifest::kSchema2Type, {"data"});
+  ASSERT_TRUE(image_testing::Write(*Reference(), image));
+  const std::string archive = temporary_.Read("image.tar");
+  temporary_.Run("rm image.tar; mkfifo image.tar");
+  FileReader reader(*OpenWithoutWaiting(path_));
+  const ImageReferencePtr reference = Reference();
+  ASSERT_TRUE((*reference->NewImageDestination({}, kDefaults))->Close());
+  pollfd ended{.fd = reader.Descriptor(), .events = 0};
+  EXPECT_EQ(poll(&ended, 1, 0), 0);
+  ASSERT_TRUE(image_testing::Write(*reference, image));
+  EXPECT_EQ(MessageOf(image_testing::Write(*reference, image)),
+            Quote(path_) + " is no regular file and has already got an archive or a part of one");
+  EXPECT_TRUE(ReadAtMost(reader, 1 << 20) == archive);
+}
+
 // A file gets large spooled layers from a task. It must get what a pipe would, and no failure may be lost.
 TEST(DockerArchive, ThreadsMoveSpooledLayers) {
   constexpr size_t kLarge = 5 << 20;

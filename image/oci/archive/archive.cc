@@ -11,7 +11,10 @@
 #include "image/directory/explicit_path.h"
 #include "image/oci/layout/layout.h"
 #include "image/oci/names.h"
+#include "image/transports/transports.h"
 #include "storage/archive/archive.h"
+#include "storage/mount/mount.h"
+#include "storage/system/system.h"
 
 namespace oci::archive {
 
@@ -101,16 +104,48 @@ Result<TemporaryLayout> createUntarTempDir(const Context& ctx, const SystemConte
   return layout;
 }
 
+// A writer that puts a new file in the place of an archive, with the same owner and access, when it is
+// closed. None where the archive can only be overwritten: it is mounted by itself, lies in somebody else's
+// folder, or has an owner whom we cannot give the new one or a name that is too long for a temporary one.
+Result<std::unique_ptr<Writer>> newFileFor(const std::string& archive) {
+  const Fd old = TRY(Open(archive, O_WRONLY));  // nobody replaces what he may not write to
+  struct stat info;
+  if (fstat(old.Get(), &info) != 0) return MakeSystemError(errno, "fstat", archive);
+  if (!S_ISREG(info.st_mode) || TRY(storage::mount::Mounted(archive))) return nullptr;
+  auto file = AtomicFileWriter::New(archive, info.st_mode & 07777);
+  if (!file) {
+    const int number = file.error().Errno();
+    if (number == EACCES || number == EPERM || number == EROFS || number == ENAMETOOLONG) return nullptr;
+    return file.error();
+  }
+  const int fd = (*file)->Descriptor();
+  if (fchown(fd, info.st_uid, info.st_gid) != 0) return nullptr;
+  // Without its access list a file would give its group all that the list's mask allows.
+  constexpr char kAccessList[] = "system.posix_acl_access";
+  const auto list = storage::system::Fgetxattr(old.Get(), kAccessList);
+  if (list && *list && !storage::system::Fsetxattr(fd, kAccessList, **list)) return nullptr;
+  return std::move(*file);
+}
+
 // An entry that cannot be packed is an error: an archive without it would be broken. So is a file that was
-// cut off, and it goes.
-Status tarDirectory(const Context& ctx, const std::string& directory, const std::string& archive) {
+// cut off, and it goes. But an archive that the image was read from, and which may be the only one to have
+// it, stays until the new one is complete.
+Status tarDirectory(const Context& ctx, const std::string& directory, const std::string& archive,
+                    bool is_source) {
   const auto stream = TRY(storage::archive::TarWithOptions(
                               directory, {.ChownOpts = storage::idtools::IDPair{0, 0}, .Strict = true}),
                           "retrieving stream of bytes from {}", Quote(directory));
+  const auto content = WhileRunning(ctx, Borrow(*stream));
+  if (is_source) {
+    if (const auto file = TRY(newFileFor(archive), "creating tar file {}", Quote(archive))) {
+      TRY(Copy(*file, *content));
+      return file->Close();
+    }
+  }
   TRY(ctx.Check());  // while an older archive is still there
   Fd fd = TRY(Open(archive, O_WRONLY | O_CREAT | O_TRUNC, 0666), "creating tar file {}", Quote(archive));
   WaitingWriter file(ctx, std::move(fd), archive);
-  const auto copied = Copy(file, *WhileRunning(ctx, Borrow(*stream)));
+  const auto copied = Copy(file, *content);
   const Status written = copied ? file.Close() : copied.error();
   struct stat status;
   if (!written && lstat(archive.c_str(), &status) == 0 && S_ISREG(status.st_mode)) unlink(archive.c_str());
@@ -204,7 +239,10 @@ class ociArchiveImageDestination : public ImageDestination {
 
   Status Commit(const Context& ctx, UnparsedImage& top_level) override {
     TRY(unpacked_->Commit(ctx, top_level), "storing image {}", Quote(reference_->Image()));
-    return tarDirectory(ctx, layout_.directory.Path(), reference_->ResolvedFile());
+    const std::string& archive = reference_->ResolvedFile();
+    const ImageReferencePtr source = top_level.Reference();
+    const bool is_source = source && transports::IsStoredIn(*source, archive);
+    return tarDirectory(ctx, layout_.directory.Path(), archive, is_source);
   }
 
  private:

@@ -1,10 +1,10 @@
 #include "image/oci/archive/archive.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <csignal>
 #include <filesystem>
 
 #include "base/file.h"
@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/oci/layout/layout.h"
+#include "image/view/view.h"
 #include "tests/support/images.h"
 #include "tests/support/message.h"
 #include "tests/support/scratch.h"
@@ -20,6 +21,17 @@ namespace oci::archive {
 namespace {
 
 using image_testing::MakeImage;
+
+// While it lives, files end at 1 MiB.
+struct SmallFiles {
+  SmallFiles() {
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{.rlim_cur = 1 << 20, .rlim_max = before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+  }
+  ~SmallFiles() { setrlimit(RLIMIT_FSIZE, &before); }
+  rlimit before;
+};
 
 class OciArchiveTest : public testing::Test {
  protected:
@@ -99,17 +111,46 @@ TEST_F(OciArchiveTest, FailedPackingIsReported) {
   EXPECT_FALSE(image_testing::Write(**NewReference("/dev/full", ""), image, sys_));
   EXPECT_TRUE(std::filesystem::exists("/dev/full"));
 
-  // Room for the largest blob, but not for the archive.
-  rlimit before;
-  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
-  const auto handler = signal(SIGXFSZ, SIG_IGN);
-  const rlimit small{.rlim_cur = 1 << 20, .rlim_max = before.rlim_max};
-  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
-  const Status written = image_testing::Write(**NewReference(path_, ""), image, sys_);
-  setrlimit(RLIMIT_FSIZE, &before);
-  signal(SIGXFSZ, handler);
-  EXPECT_EQ(written.error().Errno(), EFBIG);
+  const SmallFiles room_for_blobs;
+  EXPECT_EQ(image_testing::Write(**NewReference(path_, ""), image, sys_).error().Errno(), EFBIG);
   EXPECT_FALSE(std::filesystem::exists(path_));
+}
+
+// It may be the only one that has the image.
+TEST_F(OciArchiveTest, ASourceStaysUntilItsReplacementIsWhole) {
+  const auto small = MakeImage(manifest::kOciManifestType, {"small"});
+  const auto large = MakeImage(manifest::kOciManifestType, {std::string(1 << 20, 'x'), "more"});
+  temporary_.Run("mkdir folder; touch folder/file; ln -s folder/file image.tar");
+  const auto reference = *NewReference(path_, "");
+  ASSERT_TRUE(image_testing::Write(*reference, small, sys_));
+  // user::rw- user:5:-w- group::--- mask::-w- other::---
+  temporary_.Run(
+      "setfattr -n system.posix_acl_access -v 0sAgAAAAEABgD/////AgACAAUAAAAEAAAA/////xAAAgD/////IAAAAP////8= "
+      "folder/file; [ $UID != 0 ] || chown 54321:54322 folder/file");
+  const std::string look = "stat -c '%N %a %u %g' folder/* image.tar; getfattr -dm - folder/file";
+  const std::string before = temporary_.Run(look);
+  ASSERT_THAT(before, testing::HasSubstr(" 620 "));
+
+  const auto replace = [&]() -> Status {
+    const auto source = TRY(reference->NewImageSource({}, sys_));
+    const auto destination = TRY(reference->NewImageDestination({}, sys_));
+    TRY(image_testing::Put(*destination, large));
+    view::UnparsedInstance image(*source);
+    return destination->Commit({}, image);
+  };
+  const auto manifest = [&] {
+    const auto read = image_testing::Read(*reference, sys_);
+    return read ? read->manifest : read.error().Message();
+  };
+  {
+    const SmallFiles room_for_blobs;
+    EXPECT_EQ(replace().error().Errno(), EFBIG);
+  }
+  EXPECT_EQ(manifest(), small.manifest);
+  EXPECT_EQ(temporary_.Run(look), before);
+  EXPECT_TRUE(replace());
+  EXPECT_EQ(manifest(), large.manifest);
+  EXPECT_EQ(temporary_.Run(look), before);
 }
 
 // The reader of a pipe cancels when it sees the first byte, and reads on or not.
