@@ -1,8 +1,8 @@
 #include "image/copy/copy.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
@@ -47,31 +47,14 @@ Result<std::string> closing(std::string_view side, End& end, Result<std::string>
   return Error::Of(NotClosedError{fmt::format(" ({}: {})", side, closed.error()), *result});
 }
 
-// The files or directories that a local source is read from.
-std::vector<std::string> localPaths(const ImageReference& source) {
-  const std::string transport = source.Transport().Name(), text = source.StringWithinTransport();
-  if (transport == "docker-archive") return {std::string(Cut(text, ":").before)};
-  if (transport == "tarball" && text != "-") return Split(text, ":");
-  // The policy knows the files of other transports by their path.
-  const std::string scope = source.PolicyConfigurationIdentity();
-  return path::IsAbsolute(scope) ? std::vector{scope} : std::vector<std::string>();
-}
-
-// Whether both paths lead to one directory, perhaps by different mounts.
-bool areSameDirectory(const std::string& one, const std::string& other) {
-  struct stat a, b;
-  return one == other || (stat(one.c_str(), &a) == 0 && stat(other.c_str(), &b) == 0 &&
-                          a.st_dev == b.st_dev && a.st_ino == b.st_ino);
-}
-
 bool isInside(const std::string& path, const std::string& directory) {
-  return areSameDirectory(path, directory) || (path != "/" && isInside(path::Dir(path), directory));
+  return IsSameFile(path, directory) || (path != "/" && isInside(path::Dir(path), directory));
 }
 
 // Whether the source lies in the directory that the new image takes for itself.
 bool wouldEraseSource(const ImageReference& destination, const ImageReference& source) {
   if (&destination.Transport() != &directory::Transport()) return false;
-  return std::ranges::any_of(localPaths(source), [&](const std::string& local) {
+  return std::ranges::any_of(transports::LocalPaths(source), [&](const std::string& local) {
     const auto path = directory::ResolvePathToFullyExplicit(local);
     return path && isInside(*path, destination.PolicyConfigurationIdentity());
   });
