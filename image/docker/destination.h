@@ -6,6 +6,7 @@
 #include <string>
 
 #include "image/docker/client.h"
+#include "image/manifest/oci.h"
 
 namespace docker {
 
@@ -56,8 +57,14 @@ class dockerImageDestination : public ImageDestination {
   Status putSignaturesToLookaside(const std::vector<Signature>& signatures, const digest::Digest& digest);
   Status putSignaturesToAPIExtension(const Context& ctx, const std::vector<Signature>& signatures,
                                      const digest::Digest& digest);
+
+  // attachments.cc
   Status putSignaturesToSigstoreAttachments(const Context& ctx, const std::vector<Sigstore>& signatures,
                                             const digest::Digest& digest);
+  Status addToAttachment(const Context& ctx, const std::string& tag, manifest::OCI1 attachment,
+                         std::vector<manifest::Descriptor> layers);
+  Result<std::vector<manifest::Descriptor>> replaceAttachment(const Context& ctx, const std::string& tag,
+                                                              const manifest::OCI1& attachment);
 
   const dockerReferencePtr ref_;
   const std::unique_ptr<dockerClient> client_;
