@@ -2,8 +2,9 @@
 // attachment, whose tag is made of the signed manifest's digest. Each layer is one payload; its type and
 // annotations are the rest of the signature.
 //
-// Signatures are added to those that are there. A registry has no lock and keeps what was written last, so
-// whoever adds some looks again just before writing and shortly after it.
+// Signatures are added to those that are there, both when an image is signed and when an attachment is copied
+// like any other image. A registry has no lock and keeps what was written last, so whoever adds some looks
+// again just before writing and shortly after it.
 #include <algorithm>
 #include <set>
 
@@ -13,6 +14,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "image/docker/destination.h"
+#include "image/docker/docker.h"
 #include "image/docker/errors.h"
 #include "image/docker/source.h"
 #include "image/manifest/config.h"
@@ -126,6 +128,18 @@ Result<Descriptor> putBlobBytesAsOCI(const Context& ctx, ImageDestination& desti
 
 }  // namespace
 
+bool isSigstoreAttachmentTag(std::string_view tag) {
+  const auto [algorithm, rest, found] = Cut(tag, "-");
+  return found && rest.ends_with(".sig") &&
+         digest::Digest(fmt::format("{}:{}", algorithm, rest.substr(0, rest.size() - 4))).Validate();
+}
+
+Result<bool> HoldsSignatures(const SystemContext& sys, const ImageReference& ref) {
+  const auto* docker = dynamic_cast<const dockerReference*>(&ref);
+  if (!docker || !isSigstoreAttachmentTag(docker->ref().Tag().value_or(""))) return false;
+  return TRY(loadRegistryConfiguration(sys)).useSigstoreAttachments(*docker);
+}
+
 Status dockerImageDestination::putSignaturesToSigstoreAttachments(const Context& ctx,
                                                                   const std::vector<Sigstore>& signatures,
                                                                   const digest::Digest& digest) {
@@ -150,6 +164,17 @@ Status dockerImageDestination::putSignaturesToSigstoreAttachments(const Context&
     layers.push_back(std::move(layer));
   }
   return addToAttachment(ctx, tag, attachment, std::move(layers));
+}
+
+// An attachment that comes as an image, its blobs before it. It is written as it is, unless that would remove
+// signatures that only this repository has, such as a mirror's own.
+Status dockerImageDestination::putSigstoreAttachment(const Context& ctx, std::string_view manifest,
+                                                     const std::string& tag) {
+  const auto brought =
+      parseAttachment(ManifestBlob{std::string(manifest), manifest::GuessMIMEType(manifest)}, tag);
+  const auto here = parseAttachment(TRY(fetchAttachment(ctx, *client_, *ref_, tag)), tag);
+  if (!brought || !here || missingIn(*brought, *here).empty()) return uploadManifest(ctx, manifest, tag);
+  return addToAttachment(ctx, tag, *here, missingIn(*here, *brought));
 }
 
 // Adds layers, whose payloads the repository has, to the attachment as it was found there.

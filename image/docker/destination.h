@@ -61,6 +61,7 @@ class dockerImageDestination : public ImageDestination {
   // attachments.cc
   Status putSignaturesToSigstoreAttachments(const Context& ctx, const std::vector<Sigstore>& signatures,
                                             const digest::Digest& digest);
+  Status putSigstoreAttachment(const Context& ctx, std::string_view manifest, const std::string& tag);
   Status addToAttachment(const Context& ctx, const std::string& tag, manifest::OCI1 attachment,
                          std::vector<manifest::Descriptor> layers);
   Result<std::vector<manifest::Descriptor>> replaceAttachment(const Context& ctx, const std::string& tag,
@@ -73,5 +74,8 @@ class dockerImageDestination : public ImageDestination {
 
 // Whether a registry refused the manifest itself, so that another format may succeed.
 bool isManifestInvalidError(const Error& error);
+
+// Whether an image with this tag holds the sigstore signatures of another one.
+bool isSigstoreAttachmentTag(std::string_view tag);
 
 }  // namespace docker
