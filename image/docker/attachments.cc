@@ -38,7 +38,8 @@ Result<std::string> sigstoreAttachmentTag(const digest::Digest& digest) {
 // Absent when the registry has none.
 Result<std::optional<ManifestBlob>> fetchAttachment(const Context& ctx, dockerClient& client,
                                                     const dockerReference& ref, const std::string& tag) {
-  LogDebug("Looking for sigstore attachments in {}:{}", ref.ref().Name(), tag);
+  LogDebug("Looking for sigstore attachments in {}",
+           TRY(reference::WithTag(reference::TrimNamed(ref.ref()), tag)).String());
   auto found = client.fetchManifest(ctx, ref, tag);
   if (found) return std::optional(std::move(*found));
   const bool absent = isManifestUnknownError(found.error());
@@ -172,9 +173,13 @@ Status dockerImageDestination::putSigstoreAttachment(const Context& ctx, std::st
                                                      const std::string& tag) {
   const auto brought =
       parseAttachment(ManifestBlob{std::string(manifest), manifest::GuessMIMEType(manifest)}, tag);
-  const auto here = parseAttachment(TRY(fetchAttachment(ctx, *client_, *ref_, tag)), tag);
-  if (!brought || !here || missingIn(*brought, *here).empty()) return uploadManifest(ctx, manifest, tag);
-  return addToAttachment(ctx, tag, *here, missingIn(*here, *brought));
+  const auto found = TRY(fetchAttachment(ctx, *client_, *ref_, tag));
+  if (found && found->Manifest == manifest) return {};
+  const auto here = parseAttachment(found, tag);
+  if (!brought || !here) return uploadManifest(ctx, manifest, tag);
+  if (!missingIn(*brought, *here).empty())
+    return addToAttachment(ctx, tag, *here, missingIn(*here, *brought));
+  return addToAttachment(ctx, tag, *brought, TRY(writeAttachment(ctx, tag, *brought, manifest)));
 }
 
 // Adds layers, whose payloads the repository has, to the attachment as it was found there.
@@ -192,29 +197,28 @@ Status dockerImageDestination::addToAttachment(const Context& ctx, const std::st
     LogDebug("Uploading updated sigstore attachment config");
     attachment.Config =
         TRY(putBlobBytesAsOCI(ctx, *this, json::Encode(config), manifest::kOciConfigType, true));
-    layers = TRY(replaceAttachment(ctx, tag, attachment));
+    layers = missingIn(attachment, TRY(getSigstoreAttachmentManifest(ctx, *client_, *ref_, tag)));
+    if (layers.empty()) layers = TRY(writeAttachment(ctx, tag, attachment, TRY(attachment.Serialize())));
     if (layers.empty()) return {};
   }
   return Errorf("others keep replacing the signatures in {}:{}", ref_->ref().Name(), tag);
 }
 
-// Returns nothing when the attachment is written and stays; else the layers of others that it has to take in
-// before it is written again.
-Result<std::vector<Descriptor>> dockerImageDestination::replaceAttachment(const Context& ctx,
-                                                                          const std::string& tag,
-                                                                          const OCI1& attachment) {
-  const auto latest = [&] { return getSigstoreAttachmentManifest(ctx, *client_, *ref_, tag); };
-  if (auto others = missingIn(attachment, TRY(latest())); !others.empty()) return others;
+// Returns the layers of whoever has replaced the attachment at the same time. They have to be added to it.
+Result<std::vector<Descriptor>> dockerImageDestination::writeAttachment(const Context& ctx,
+                                                                        const std::string& tag,
+                                                                        const OCI1& attachment,
+                                                                        std::string_view manifest) {
   LogDebug("Uploading sigstore attachment manifest");
   using Clock = Context::Clock;
   const auto start = Clock::now();
-  TRY(uploadManifest(ctx, TRY(attachment.Serialize()), tag));
+  TRY(uploadManifest(ctx, manifest, tag));
 
   // Whoever looked before that has written, too, after a moment. What is written does not fail any more: not
   // when the time is up, nor when the registry does not answer.
   static_cast<void>(
       ctx.Sleep(std::min<Clock::duration>(2 * (Clock::now() - start), std::chrono::seconds(1))));
-  const auto now = latest();
+  const auto now = getSigstoreAttachmentManifest(ctx, *client_, *ref_, tag);
   // An answer that lacks ours and has nothing new is an old one. Some registries give it for a while.
   const bool replaced = now && !missingIn(*now, attachment).empty();
   return replaced ? missingIn(attachment, *now) : std::vector<Descriptor>();

@@ -804,27 +804,38 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
   };
   const digest::Digest image = digest::FromBytes(kManifest);
   const std::string path = fmt::format("/v2/r/manifests/sha256-{}.sig", image.Encoded());
-  const auto sign = [&](Fixture& fixture, const TestServer::Handler& look) {
+  const auto write = [&](Fixture& fixture, bool copied, const TestServer::Handler& look) {
     fixture.directory.Write("registries.d/default.yaml", "default-docker: {use-sigstore-attachments: true}");
     fixture.server.On("GET " + path, look);
     fixture.server.On("PUT " + path, {{.status = 201}});
     fixture.server.On("HEAD /v2/r/blobs/*", {TestAnswer()});
-    const auto destination = *fixture.Reference()->NewImageDestination({}, fixture.sys);
+    const std::string name = copied ? fmt::format("r:sha256-{}.sig", image.Encoded()) : "r:v1";
+    const auto destination = *fixture.Reference(name)->NewImageDestination({}, fixture.sys);
+    if (copied) return MessageOf(destination->PutManifest({}, answer("ours").body, {}));
     return MessageOf(destination->PutSignaturesWithFormat({}, {Sigstore{"t", "ours", std::nullopt}}, image));
   };
 
-  const std::pair<std::vector<std::string>, std::vector<std::string>> cases[] = {
-      // what is there each time that it looks; what it writes
-      {{"none", "none", "ours"}, {"ours"}},       {{"x ours"}, {}},
-      {{"none", "x", "x", "ours x"}, {"ours x"}}, {{"none", "none", "x", "x", "ours x"}, {"ours", "ours x"}},
-      {{"none", "none", "x ours"}, {"ours"}},     {{"none", "none", "none"}, {"ours"}},  // from a cache
+  const struct {
+    std::vector<std::string> found, written;  // what is there each time that it looks; what it writes
+    bool copied = false;                      // the attachment, like any other image
+  } cases[] = {
+      {{"none", "none", "ours"}, {"ours"}},
+      {{"x ours"}, {}},
+      {{"none", "x", "x", "ours x"}, {"ours x"}},
+      {{"none", "none", "x", "x", "ours x"}, {"ours", "ours x"}},
+      {{"none", "none", "x ours"}, {"ours"}},
+      {{"none", "none", "none"}, {"ours"}},  // from a cache
       {{"none", "none", "failure"}, {"ours"}},
+      {{"none", "ours"}, {"ours"}, true},
+      {{"ours"}, {}, true},
+      {{"none", "x", "x", "ours x"}, {"ours", "ours x"}, true},
   };
-  for (const auto& [found, written] : cases) {
+  for (const auto& [found, written, copied] : cases) {
     SCOPED_TRACE(Join(found, ", "));
     Fixture fixture;
     size_t looked = 0;
-    EXPECT_EQ(sign(fixture, [&](auto&) { return answer(found[std::min(looked++, found.size() - 1)]); }), "");
+    const auto look = [&](auto&) { return answer(found[std::min(looked++, found.size() - 1)]); };
+    EXPECT_EQ(write(fixture, copied, look), "");
     EXPECT_EQ(looked, found.size());
     std::vector<TestRequest> puts = fixture.server.Requests();
     std::erase_if(puts, [](const TestRequest& request) { return request.method != "PUT"; });
@@ -836,7 +847,7 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
   // A registry that has something new each time is not asked for ever.
   Fixture fixture;
   int looked = 0;
-  EXPECT_EQ(sign(fixture, [&](auto&) { return answer(std::to_string(++looked)); }),
+  EXPECT_EQ(write(fixture, false, [&](auto&) { return answer(std::to_string(++looked)); }),
             fmt::format("others keep replacing the signatures in {}/r:sha256-{}.sig", fixture.server.Host(),
                         image.Encoded()));
 }

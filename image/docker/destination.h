@@ -64,8 +64,9 @@ class dockerImageDestination : public ImageDestination {
   Status putSigstoreAttachment(const Context& ctx, std::string_view manifest, const std::string& tag);
   Status addToAttachment(const Context& ctx, const std::string& tag, manifest::OCI1 attachment,
                          std::vector<manifest::Descriptor> layers);
-  Result<std::vector<manifest::Descriptor>> replaceAttachment(const Context& ctx, const std::string& tag,
-                                                              const manifest::OCI1& attachment);
+  Result<std::vector<manifest::Descriptor>> writeAttachment(const Context& ctx, const std::string& tag,
+                                                            const manifest::OCI1& attachment,
+                                                            std::string_view manifest);
 
   const dockerReferencePtr ref_;
   const std::unique_ptr<dockerClient> client_;
