@@ -42,7 +42,9 @@ Result<std::optional<ManifestBlob>> fetchAttachment(const Context& ctx, dockerCl
            TRY(reference::WithTag(reference::TrimNamed(ref.ref()), tag)).String());
   auto found = client.fetchManifest(ctx, ref, tag);
   if (found) return std::optional(std::move(*found));
-  const bool absent = isManifestUnknownError(found.error());
+  // Some registries know a repository only when it has a manifest.
+  const bool absent =
+      isManifestUnknownError(found.error()) || RegistryErrorCodeOf(found.error()) == CodeFor("NAME_UNKNOWN");
   LogDebug("Fetching sigstore attachment manifest failed{}: {}", absent ? ", assuming it does not exist" : "",
            found.error());
   if (absent) return std::nullopt;

@@ -798,6 +798,8 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
   };
   const auto answer = [&](const std::string& payloads) -> TestAnswer {
     if (payloads == "none") return {.status = 404, .body = R"({"errors":[{"code":"MANIFEST_UNKNOWN"}]})"};
+    if (payloads == "no-repository")
+      return {.status = 404, .body = R"({"errors":[{"code":"NAME_UNKNOWN"}]})"};
     if (payloads == "failure") return {.status = 500};
     return {.headers = {{"Content-Type", manifest::kOciManifestType}},
             .body = R"({"schemaVersion":2,"config":{},)" + layers(payloads)};
@@ -826,7 +828,7 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
       {{"none", "none", "x ours"}, {"ours"}},
       {{"none", "none", "none"}, {"ours"}},  // from a cache
       {{"none", "none", "failure"}, {"ours"}},
-      {{"none", "ours"}, {"ours"}, true},
+      {{"no-repository", "ours"}, {"ours"}, true},
       {{"ours"}, {}, true},
       {{"none", "x", "x", "ours x"}, {"ours", "ours x"}, true},
   };
