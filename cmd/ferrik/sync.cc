@@ -10,6 +10,7 @@
 #include "image/copy/copy.h"
 #include "image/directory/directory.h"
 #include "image/docker/docker.h"
+#include "image/signature/common/errors.h"
 #include "image/transports/transports.h"
 
 namespace ferrik {
@@ -164,6 +165,9 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
     const size_t count = descriptor.ImageRefs.size();
     for (size_t i = 1; i <= count; ++i) {
       const ImageReference& from = *descriptor.ImageRefs[i - 1];
+      // Signatures also go with their image. They are not signed themselves.
+      const bool signatures = TRY(docker::HoldsSignatures(descriptor.Context, from));
+      if (signatures && removeSignatures) continue;
       const std::string name = TRY(destinationName(target, from, descriptor.DirBasePath));
       const ImageReferencePtr to = TRY(destinationReference(name, destination));
       const std::vector<logging::Field> entry = {{"from", transports::ImageName(from)},
@@ -174,6 +178,10 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
       const Status copied = copyOne(from, *to);
       if (copied) {
         ++synced;
+        continue;
+      }
+      if (signatures && copied.error().As<signature::PolicyRequirementError>()) {
+        logging::Write(logging::Level::kInfo, "Skipping signatures, which are not signed themselves", entry);
         continue;
       }
       const std::string what = "Error copying ref " + Quote(transports::ImageName(from));

@@ -1,7 +1,12 @@
 // Sigstore signatures are kept in the repository itself, as the layers of an image of their own: the
 // attachment, whose tag is made of the signed manifest's digest. Each layer is one payload; its type and
 // annotations are the rest of the signature.
+//
+// Signatures are added to those that are there, both when an image is signed and when an attachment is copied
+// like any other image. A registry has no lock and keeps what was written last, so whoever adds some looks
+// again just before writing and shortly after it.
 #include <algorithm>
+#include <set>
 
 #include "base/budget.h"
 #include "base/json.h"
@@ -9,6 +14,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "image/docker/destination.h"
+#include "image/docker/docker.h"
 #include "image/docker/errors.h"
 #include "image/docker/source.h"
 #include "image/manifest/config.h"
@@ -18,6 +24,7 @@
 namespace docker {
 
 using manifest::Descriptor;
+using manifest::OCI1;
 
 namespace {
 
@@ -26,26 +33,40 @@ Result<std::string> sigstoreAttachmentTag(const digest::Digest& digest) {
   return fmt::format("{}-{}.sig", digest.Algorithm(), digest.Encoded());
 }
 
+// ---- Reading ----
+
 // Absent when the registry has none.
-Result<std::optional<manifest::OCI1>> getSigstoreAttachmentManifest(const Context& ctx, dockerClient& client,
-                                                                    const dockerReference& ref,
-                                                                    const digest::Digest& digest) {
-  const std::string tag = TRY(sigstoreAttachmentTag(digest));
-  const std::string name = TRY(reference::WithTag(reference::TrimNamed(ref.ref()), tag)).String();
-  LogDebug("Looking for sigstore attachments in {}", name);
-  const auto found = client.fetchManifest(ctx, ref, tag);
-  if (!found) {
-    const bool absent = isManifestUnknownError(found.error());
-    LogDebug("Fetching sigstore attachment manifest failed{}: {}",
-             absent ? ", assuming it does not exist" : "", found.error());
-    if (absent) return std::nullopt;
-    return found.error();
-  }
-  if (found->MIMEType != manifest::kOciManifestType) {
+Result<std::optional<ManifestBlob>> fetchAttachment(const Context& ctx, dockerClient& client,
+                                                    const dockerReference& ref, const std::string& tag) {
+  LogDebug("Looking for sigstore attachments in {}",
+           TRY(reference::WithTag(reference::TrimNamed(ref.ref()), tag)).String());
+  auto found = client.fetchManifest(ctx, ref, tag);
+  if (found) return std::optional(std::move(*found));
+  // Some registries know a repository only when it has a manifest.
+  const bool absent =
+      isManifestUnknownError(found.error()) || RegistryErrorCodeOf(found.error()) == CodeFor("NAME_UNKNOWN");
+  LogDebug("Fetching sigstore attachment manifest failed{}: {}", absent ? ", assuming it does not exist" : "",
+           found.error());
+  if (absent) return std::nullopt;
+  return found.error();
+}
+
+// One that is absent has no layers, and no configuration yet. `Layers` is always set.
+Result<OCI1> parseAttachment(const std::optional<ManifestBlob>& blob, const std::string& name) {
+  if (!blob)
+    return manifest::OCI1FromComponents({.MediaType = manifest::kOciConfigType}, std::vector<Descriptor>());
+  if (blob->MIMEType != manifest::kOciManifestType) {
     return Errorf("unexpected MIME type for sigstore attachment manifest {}: {}", name,
-                  Quote(found->MIMEType));
+                  Quote(blob->MIMEType));
   }
-  return TRY(manifest::OCI1FromManifest(found->Manifest), "parsing manifest {}", name);
+  OCI1 attachment = TRY(manifest::OCI1FromManifest(blob->Manifest), "parsing manifest {}", name);
+  if (!attachment.Layers) attachment.Layers.emplace();
+  return attachment;
+}
+
+Result<OCI1> getSigstoreAttachmentManifest(const Context& ctx, dockerClient& client,
+                                           const dockerReference& ref, const std::string& tag) {
+  return parseAttachment(TRY(fetchAttachment(ctx, client, ref, tag)), ref.ref().Name() + ":" + tag);
 }
 
 // The digest decides, not who answers: a descriptor may send us to any server that we can reach.
@@ -59,11 +80,42 @@ Result<std::string> getOCIDescriptorContents(const Context& ctx, dockerClient& c
              ref.ref().Name());
 }
 
-bool layerMatchesSigstoreSignature(const Descriptor& layer, const Sigstore& signature) {
-  const std::string& payload = signature.untrusted_payload ? *signature.untrusted_payload : std::string();
-  return layer.MediaType == signature.untrusted_mime_type &&
-         layer.Size == static_cast<int64_t>(payload.size()) && layer.Digest == digest::FromBytes(payload) &&
-         layer.Annotations == signature.untrusted_annotations.value_or(std::map<std::string, std::string>());
+// A new attachment has none yet.
+Result<manifest::ImageConfig> getAttachmentConfig(const Context& ctx, dockerClient& client,
+                                                  const dockerReference& ref, const Descriptor& descriptor) {
+  if (descriptor.Digest.Empty()) return manifest::ImageConfig{.RootFS = {.Type = "layers"}};
+  LogDebug("Fetching sigstore attachment config {}", descriptor.Digest);
+  const std::string text = TRY(getOCIDescriptorContents(ctx, client, ref, descriptor));
+  return TRY(json::Decode<manifest::ImageConfig>(text), "parsing sigstore attachment config {} in {}",
+             descriptor.Digest, ref.ref().Name());
+}
+
+// ---- Adding ----
+
+// Layers by what makes two of them the same signature.
+struct bySignature {
+  bool operator()(const Descriptor& a, const Descriptor& b) const {
+    const auto key = [](const Descriptor& d) {
+      return std::tie(d.Digest, d.MediaType, d.Size, d.Annotations);
+    };
+    return key(a) < key(b);
+  }
+};
+
+using signatureSet = std::set<Descriptor, bySignature>;
+
+signatureSet signaturesIn(const OCI1& attachment) {
+  return {attachment.Layers->begin(), attachment.Layers->end()};
+}
+
+// The layers of `other` that the attachment lacks.
+std::vector<Descriptor> missingIn(const OCI1& attachment, const OCI1& other) {
+  signatureSet known = signaturesIn(attachment);
+  std::vector<Descriptor> layers;
+  for (const Descriptor& layer : *other.Layers) {
+    if (known.insert(layer).second) layers.push_back(layer);
+  }
+  return layers;
 }
 
 Result<Descriptor> putBlobBytesAsOCI(const Context& ctx, ImageDestination& destination,
@@ -79,50 +131,99 @@ Result<Descriptor> putBlobBytesAsOCI(const Context& ctx, ImageDestination& desti
 
 }  // namespace
 
+bool isSigstoreAttachmentTag(std::string_view tag) {
+  const auto [algorithm, rest, found] = Cut(tag, "-");
+  return found && rest.ends_with(".sig") &&
+         digest::Digest(fmt::format("{}:{}", algorithm, rest.substr(0, rest.size() - 4))).Validate();
+}
+
+Result<bool> HoldsSignatures(const SystemContext& sys, const ImageReference& ref) {
+  const auto* docker = dynamic_cast<const dockerReference*>(&ref);
+  if (!docker || !isSigstoreAttachmentTag(docker->ref().Tag().value_or(""))) return false;
+  return TRY(loadRegistryConfiguration(sys)).useSigstoreAttachments(*docker);
+}
+
 Status dockerImageDestination::putSignaturesToSigstoreAttachments(const Context& ctx,
                                                                   const std::vector<Sigstore>& signatures,
                                                                   const digest::Digest& digest) {
   if (!client_->useSigstoreAttachments())
     return Errorf("writing sigstore attachments is disabled by configuration");
-  auto attachment = TRY(getSigstoreAttachmentManifest(ctx, *client_, *ref_, digest));
-  manifest::ImageConfig config;
-  if (attachment) {
-    LogDebug("Fetching sigstore attachment config {}", attachment->Config.Digest);
-    const std::string text = TRY(getOCIDescriptorContents(ctx, *client_, *ref_, attachment->Config));
-    config = TRY(json::Decode<manifest::ImageConfig>(text), "parsing sigstore attachment config {} in {}",
-                 attachment->Config.Digest, ref_->ref().Name());
-  } else {
-    attachment =
-        manifest::OCI1FromComponents({.MediaType = manifest::kOciConfigType}, std::vector<Descriptor>());
-    config.RootFS.Type = "layers";
-  }
-
-  if (!attachment->Layers) attachment->Layers.emplace();
-  std::vector<Descriptor>& layers = *attachment->Layers;
+  const std::string tag = TRY(sigstoreAttachmentTag(digest));
+  const OCI1 attachment = TRY(getSigstoreAttachmentManifest(ctx, *client_, *ref_, tag));
+  signatureSet known = signaturesIn(attachment);
+  std::vector<Descriptor> layers;
   for (const Sigstore& signature : signatures) {
-    const auto same = std::find_if(layers.begin(), layers.end(), [&](const Descriptor& layer) {
-      return layerMatchesSigstoreSignature(layer, signature);
-    });
-    if (same != layers.end()) {
-      LogDebug("Signature with digest {} already exists on the registry", same->Digest);
+    const std::string payload = signature.untrusted_payload.value_or("");
+    Descriptor layer{.MediaType = signature.untrusted_mime_type,
+                     .Digest = digest::FromBytes(payload),
+                     .Size = static_cast<int64_t>(payload.size())};
+    if (signature.untrusted_annotations) layer.Annotations = *signature.untrusted_annotations;
+    if (!known.insert(layer).second) {
+      LogDebug("Signature with digest {} already exists on the registry", layer.Digest);
       continue;
     }
-    Descriptor layer = TRY(putBlobBytesAsOCI(ctx, *this, signature.untrusted_payload.value_or(""),
-                                             signature.untrusted_mime_type, false));
-    if (signature.untrusted_annotations) layer.Annotations = *signature.untrusted_annotations;
-    config.RootFS.DiffIDs.push_back(layer.Digest);
+    TRY(putBlobBytesAsOCI(ctx, *this, payload, layer.MediaType, false));
     LogDebug("Adding new signature, digest {}", layer.Digest);
     layers.push_back(std::move(layer));
   }
+  return addToAttachment(ctx, tag, attachment, std::move(layers));
+}
 
-  LogDebug("Uploading updated sigstore attachment config");
-  attachment->Config =
-      TRY(putBlobBytesAsOCI(ctx, *this, json::Encode(config), manifest::kOciConfigType, true));
-  const std::string text = TRY(attachment->Serialize());
-  // Under the attachment's own tag: the image's must not move.
-  const std::string tag = TRY(sigstoreAttachmentTag(digest));
+// An attachment that comes as an image, its blobs before it. It is written as it is, unless that would remove
+// signatures that only this repository has, such as a mirror's own.
+Status dockerImageDestination::putSigstoreAttachment(const Context& ctx, std::string_view manifest,
+                                                     const std::string& tag) {
+  const auto brought =
+      parseAttachment(ManifestBlob{std::string(manifest), manifest::GuessMIMEType(manifest)}, tag);
+  const auto found = TRY(fetchAttachment(ctx, *client_, *ref_, tag));
+  if (found && found->Manifest == manifest) return {};
+  const auto here = parseAttachment(found, tag);
+  if (!brought || !here) return uploadManifest(ctx, manifest, tag);
+  if (!missingIn(*brought, *here).empty())
+    return addToAttachment(ctx, tag, *here, missingIn(*here, *brought));
+  return addToAttachment(ctx, tag, *brought, TRY(writeAttachment(ctx, tag, *brought, manifest)));
+}
+
+// Adds layers, whose payloads the repository has, to the attachment as it was found there.
+Status dockerImageDestination::addToAttachment(const Context& ctx, const std::string& tag, OCI1 attachment,
+                                               std::vector<Descriptor> layers) {
+  if (layers.empty()) return {};
+  manifest::ImageConfig config = TRY(getAttachmentConfig(ctx, *client_, *ref_, attachment.Config));
+  // Another one follows only when somebody else has written at the same time.
+  constexpr int kMostAttempts = 20;
+  for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
+    for (const Descriptor& layer : layers) {
+      attachment.Layers->push_back(layer);
+      config.RootFS.DiffIDs.push_back(layer.Digest);  // payloads are not compressed
+    }
+    LogDebug("Uploading updated sigstore attachment config");
+    attachment.Config =
+        TRY(putBlobBytesAsOCI(ctx, *this, json::Encode(config), manifest::kOciConfigType, true));
+    layers = missingIn(attachment, TRY(getSigstoreAttachmentManifest(ctx, *client_, *ref_, tag)));
+    if (layers.empty()) layers = TRY(writeAttachment(ctx, tag, attachment, TRY(attachment.Serialize())));
+    if (layers.empty()) return {};
+  }
+  return Errorf("others keep replacing the signatures in {}:{}", ref_->ref().Name(), tag);
+}
+
+// Returns the layers of whoever has replaced the attachment at the same time. They have to be added to it.
+Result<std::vector<Descriptor>> dockerImageDestination::writeAttachment(const Context& ctx,
+                                                                        const std::string& tag,
+                                                                        const OCI1& attachment,
+                                                                        std::string_view manifest) {
   LogDebug("Uploading sigstore attachment manifest");
-  return uploadManifest(ctx, text, tag);
+  using Clock = Context::Clock;
+  const auto start = Clock::now();
+  TRY(uploadManifest(ctx, manifest, tag));
+
+  // Whoever looked before that has written, too, after a moment. What is written does not fail any more: not
+  // when the time is up, nor when the registry does not answer.
+  static_cast<void>(
+      ctx.Sleep(std::min<Clock::duration>(2 * (Clock::now() - start), std::chrono::seconds(1))));
+  const auto now = getSigstoreAttachmentManifest(ctx, *client_, *ref_, tag);
+  // An answer that lacks ours and has nothing new is an old one. Some registries give it for a while.
+  const bool replaced = now && !missingIn(*now, attachment).empty();
+  return replaced ? missingIn(attachment, *now) : std::vector<Descriptor>();
 }
 
 Result<std::vector<Signature>> dockerImageSource::getSignaturesFromSigstoreAttachments(
@@ -132,9 +233,10 @@ Result<std::vector<Signature>> dockerImageSource::getSignaturesFromSigstoreAttac
     LogDebug("Not looking for sigstore attachments: disabled by configuration");
     return signatures;
   }
-  const auto attachment = TRY(getSigstoreAttachmentManifest(ctx, *client_, *physical_ref_, digest));
-  if (!attachment) return signatures;
-  const std::vector<Descriptor> layers = attachment->Layers.value_or(std::vector<Descriptor>());
+  const std::string tag = TRY(sigstoreAttachmentTag(digest));
+  const std::vector<Descriptor> layers =
+      *TRY(getSigstoreAttachmentManifest(ctx, *client_, *physical_ref_, tag)).Layers;
+  if (layers.empty()) return signatures;
   LogDebug("Found a sigstore attachment manifest with {} layers", layers.size());
   Budget budget(limits::kSignatures);
   for (const Descriptor& layer : layers) {

@@ -924,6 +924,75 @@ TEST(RegistryClient, ChecksAttachments) {
             fmt::format("reading blob x in {}/r: invalid digest format", fixture.server.Host()));
 }
 
+// Others may sign the same image at the same time, and a registry keeps what comes last.
+TEST(RegistryClient, LooksAfterItsSignatures) {
+  // The end of an attachment with these payloads.
+  const auto layers = [](const std::string& payloads) {
+    std::vector<std::string> list;
+    for (const std::string& payload : Split(payloads, " ")) {
+      list.push_back(fmt::format(R"({{"mediaType":"t","digest":"{}","size":{}}})", digest::FromBytes(payload),
+                                 payload.size()));
+    }
+    return "\"layers\":[" + Join(list, ",") + "]}";
+  };
+  const auto answer = [&](const std::string& payloads) -> TestAnswer {
+    if (payloads == "none") return {.status = 404, .body = R"({"errors":[{"code":"MANIFEST_UNKNOWN"}]})"};
+    if (payloads == "no-repository")
+      return {.status = 404, .body = R"({"errors":[{"code":"NAME_UNKNOWN"}]})"};
+    if (payloads == "failure") return {.status = 500};
+    return {.headers = {{"Content-Type", manifest::kOciManifestType}},
+            .body = R"({"schemaVersion":2,"config":{},)" + layers(payloads)};
+  };
+  const digest::Digest image = digest::FromBytes(kManifest);
+  const std::string path = fmt::format("/v2/r/manifests/sha256-{}.sig", image.Encoded());
+  const auto write = [&](Fixture& fixture, bool copied, const TestServer::Handler& look) {
+    fixture.directory.Write("registries.d/default.yaml", "default-docker: {use-sigstore-attachments: true}");
+    fixture.server.On("GET " + path, look);
+    fixture.server.On("PUT " + path, {{.status = 201}});
+    fixture.server.On("HEAD /v2/r/blobs/*", {TestAnswer()});
+    const std::string name = copied ? fmt::format("r:sha256-{}.sig", image.Encoded()) : "r:v1";
+    const auto destination = *fixture.Reference(name)->NewImageDestination({}, fixture.sys);
+    if (copied) return MessageOf(destination->PutManifest({}, answer("ours").body, {}));
+    return MessageOf(destination->PutSignaturesWithFormat({}, {Sigstore{"t", "ours", std::nullopt}}, image));
+  };
+
+  const struct {
+    std::vector<std::string> found, written;  // what is there each time that it looks; what it writes
+    bool copied = false;                      // the attachment, like any other image
+  } cases[] = {
+      {{"none", "none", "ours"}, {"ours"}},
+      {{"x ours"}, {}},
+      {{"none", "x", "x", "ours x"}, {"ours x"}},
+      {{"none", "none", "x", "x", "ours x"}, {"ours", "ours x"}},
+      {{"none", "none", "x ours"}, {"ours"}},
+      {{"none", "none", "none"}, {"ours"}},  // from a cache
+      {{"none", "none", "failure"}, {"ours"}},
+      {{"no-repository", "ours"}, {"ours"}, true},
+      {{"ours"}, {}, true},
+      {{"none", "x", "x", "ours x"}, {"ours", "ours x"}, true},
+  };
+  for (const auto& [found, written, copied] : cases) {
+    SCOPED_TRACE(Join(found, ", "));
+    Fixture fixture;
+    size_t looked = 0;
+    const auto look = [&](auto&) { return answer(found[std::min(looked++, found.size() - 1)]); };
+    EXPECT_EQ(write(fixture, copied, look), "");
+    EXPECT_EQ(looked, found.size());
+    std::vector<TestRequest> puts = fixture.server.Requests();
+    std::erase_if(puts, [](const TestRequest& request) { return request.method != "PUT"; });
+    ASSERT_EQ(puts.size(), written.size());
+    for (size_t i = 0; i < puts.size(); ++i)
+      EXPECT_TRUE(puts[i].body.ends_with(layers(written[i]))) << puts[i].body;
+  }
+
+  // A registry that has something new each time is not asked for ever.
+  Fixture fixture;
+  int looked = 0;
+  EXPECT_EQ(write(fixture, false, [&](auto&) { return answer(std::to_string(++looked)); }),
+            fmt::format("others keep replacing the signatures in {}/r:sha256-{}.sig", fixture.server.Host(),
+                        image.Encoded()));
+}
+
 // What is deleted has the digest of the answer, and that must be the image which was named.
 TEST(RegistryClient, DeletesNothingElse) {
   Fixture fixture;

@@ -282,7 +282,10 @@ Status dockerImageDestination::PutManifest(const Context& ctx, std::string_view 
   if (ref_->isUnknownDigest()) return uploadManifest(ctx, manifest, TRY(manifest::Digest(manifest)).String());
   if (!instance) {
     manifest_digest_ = TRY(manifest::Digest(manifest));
-    return uploadManifest(ctx, manifest, TRY(ref_->tagOrDigest()));
+    const std::string name = TRY(ref_->tagOrDigest());
+    if (client_->useSigstoreAttachments() && isSigstoreAttachmentTag(name))
+      return putSigstoreAttachment(ctx, manifest, name);
+    return uploadManifest(ctx, manifest, name);
   }
   if (!TRY(manifest::MatchesDigest(manifest, *instance), "digesting manifest in PutManifest")) {
     const std::string start = fmt::format(

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "image/docker/client.h"
+#include "image/manifest/oci.h"
 
 namespace docker {
 
@@ -55,8 +56,16 @@ class dockerImageDestination : public ImageDestination {
   // signatures.cc
   Status putSignaturesToAPIExtension(const Context& ctx, const std::vector<Signature>& signatures,
                                      const digest::Digest& digest);
+
+  // attachments.cc
   Status putSignaturesToSigstoreAttachments(const Context& ctx, const std::vector<Sigstore>& signatures,
                                             const digest::Digest& digest);
+  Status putSigstoreAttachment(const Context& ctx, std::string_view manifest, const std::string& tag);
+  Status addToAttachment(const Context& ctx, const std::string& tag, manifest::OCI1 attachment,
+                         std::vector<manifest::Descriptor> layers);
+  Result<std::vector<manifest::Descriptor>> writeAttachment(const Context& ctx, const std::string& tag,
+                                                            const manifest::OCI1& attachment,
+                                                            std::string_view manifest);
 
   const dockerReferencePtr ref_;
   const std::unique_ptr<dockerClient> client_;
@@ -65,5 +74,8 @@ class dockerImageDestination : public ImageDestination {
 
 // Whether a registry refused the manifest itself, so that another format may succeed.
 bool isManifestInvalidError(const Error& error);
+
+// Whether an image with this tag holds the sigstore signatures of another one.
+bool isSigstoreAttachmentTag(std::string_view tag);
 
 }  // namespace docker

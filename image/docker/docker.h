@@ -31,6 +31,9 @@ Result<ImageReferencePtr> NewReferenceUnknownDigest(const reference::Named& name
 Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const SystemContext& sys,
                                                    const ImageReference& ref);
 
+// Whether a tag stands for the signatures of another image, which are read and written with that one.
+Result<bool> HoldsSignatures(const SystemContext& sys, const ImageReference& ref);
+
 // Tries a user name and password against a registry ("host[:port]"). A refusal is an
 // ErrUnauthorizedForCredentials.
 Status CheckAuth(const Context& ctx, const SystemContext& sys, const std::string& username,

@@ -6,6 +6,7 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
+#include "image/manifest/config.h"
 #include "image/manifest/manifest.h"
 #include "tests/support/images.h"
 #include "tests/support/message.h"
@@ -176,6 +177,59 @@ TEST(Registry, KeepsSignatures) {
   ASSERT_EQ(MessageOf(reference->DeleteImage({}, sys)), "");
   EXPECT_FALSE(Exists(
       fmt::format("{}/signatures of others/r@sha256={}/signature-1", scratch.Path(), digest.Encoded())));
+}
+
+// What comes as an image under the tag of another one's signatures joins those that are there.
+TEST(Registry, AddsSignaturesThatAreCopied) {
+  TestRegistry registry;
+  const SystemContext sys = registry.System();
+  const std::string tag = fmt::format("sha256-{}.sig", digest::FromBytes("image").Encoded());
+  constexpr auto kOCI = manifest::kOciManifestType, kDocker = manifest::kSchema2Type;
+  const struct {
+    const char *name, *type_here;
+    std::vector<std::string> here;
+    const char* type_copied;
+    std::vector<std::string> copied, want;  // want: none where the copy is written as it is
+    const char* attachments = "true";
+  } cases[] = {
+      {"none-here", kOCI, {}, kOCI, {"a"}, {}},
+      {"all-copied", kOCI, {"b"}, kOCI, {"a", "b"}, {}},
+      {"own", kOCI, {"own", "a"}, kOCI, {"a", "b", "b"}, {"own", "a", "b"}},
+      {"nothing-new", kOCI, {"own", "a"}, kOCI, {"a"}, {"own", "a"}},
+      {"docker-here", kDocker, {"own"}, kOCI, {"a"}, {}},
+      {"docker-copied", kOCI, {"own"}, kDocker, {"a"}, {}},
+      {"off", kOCI, {"own"}, kOCI, {"a"}, {}, "false"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto reference = registry.Reference(fmt::format("{}:{}", c.name, tag));
+    const auto set = [&](const char* attachments) {
+      ASSERT_TRUE(AtomicWriteFile(
+          sys.RegistriesDirPath + "/default.yaml",
+          fmt::format("default-docker: {{use-sigstore-attachments: {}}}", attachments), 0600));
+    };
+    set("false");
+    const TestImage here = MakeImage(c.type_here, c.here), copied = MakeImage(c.type_copied, c.copied);
+    if (!c.here.empty()) {
+      ASSERT_EQ(MessageOf(Write(*reference, here, sys)), "");
+    }
+    set(c.attachments);
+    ASSERT_EQ(MessageOf(Write(*reference, copied, sys)), "");
+    const TestImage now = *Read(*reference, sys);
+    if (c.want.empty()) {
+      EXPECT_EQ(now.manifest, copied.manifest);
+      continue;
+    }
+    EXPECT_EQ(now.manifest == here.manifest, c.want == c.here) << "nothing is written without need";
+    std::vector<std::string> layers, diff_ids;
+    for (const auto& [info, text] : now.blobs) layers.push_back(text);
+    const auto config = json::Decode<manifest::ImageConfig>(layers.back());
+    layers.pop_back();
+    EXPECT_EQ(layers, c.want);
+    ASSERT_EQ(config->RootFS.DiffIDs.size(), layers.size());
+    for (size_t i = 0; i < layers.size(); ++i)
+      EXPECT_EQ(config->RootFS.DiffIDs[i], digest::FromBytes(layers[i]));
+  }
 }
 
 }  // namespace

@@ -302,6 +302,52 @@ done
   ferrik.home.Run("GNUPGHOME=$PWD/.gnupg gpgconf --kill all");
 }
 
+// Sigstore signatures have a tag in the repository, which is copied like any other: here between two
+// tags of their image.
+TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
+  ferrik.home.Run("mkdir registries.d; touch passphrase");
+  ferrik.home.Write("registries.d/default.yaml", "default-docker: {use-sigstore-attachments: true}");
+  ferrik.Output({"generate-sigstore-key", "--output-prefix=key", "--passphrase-file=passphrase"});
+  ferrik.home.Write("signed.json", R"({"default": [{"type": "sigstoreSigned", "keyPath": "key.pub",
+                                       "signedIdentity": {"type": "matchRepository"}}]})");
+  for (const char* name : {"app:1", "app:v"}) Push(name);
+  const std::string tag = ReplaceAll(kHelloDigest, ":", "-") + ".sig";
+  ferrik.home.Write("sources.yaml",
+                    "\"" + host + "\": {tls-verify: false, images: {app: [1, " + tag + ", v]}}");
+  const auto sign = [&](const std::string& name) {
+    const std::string image = "docker://" + host + "/" + name;
+    ferrik.Output({"--registries.d=registries.d", "copy", "-q", "--src-tls-verify=false",
+                   "--dest-tls-verify=false", "--sign-by-sigstore-private-key=key.private",
+                   "--sign-passphrase-file=passphrase", image, image});
+  };
+  const auto sync = [&](const std::string& to, std::vector<std::string> more) {
+    more.insert(more.end(), {"--registries.d=registries.d", "--src=yaml", "--dest=docker", "sources.yaml",
+                             host + "/" + to});
+    const auto run = ferrik.Run(Arguments(more));
+    EXPECT_EQ(run.status, 0) << run.err;
+    return run.err;
+  };
+  const auto signatures = [&] {
+    const std::string manifest =
+        ferrik.Output({"inspect", "--raw", "--tls-verify=false", "docker://" + host + "/mirror/app:" + tag});
+    return Split(manifest, "\"digest\"").size() - 2;  // beside the configuration
+  };
+  sign("app:1");
+  sync("mirror", {});
+  sign("mirror/app:1");
+  EXPECT_THAT(sync("mirror", {}), HasSubstr("Synced 3 images"));
+  EXPECT_EQ(signatures(), 2);
+  sync("mirror", {"--sign-by-sigstore-private-key=key.private", "--sign-passphrase-file=passphrase"});
+  EXPECT_EQ(signatures(), 4);
+
+  // They are not signed themselves, and not asked for where none are wanted.
+  EXPECT_THAT(sync("checked", {"--policy=signed.json"}), HasSubstr("Synced 2 images"));
+  EXPECT_THAT(sync("bare", {"--remove-signatures", "--dry-run"}), HasSubstr("Would have synced 2 images"));
+  EXPECT_THAT(sync("bare", {"--remove-signatures"}), HasSubstr("Synced 2 images"));
+  EXPECT_THAT(ferrik.Output({"list-tags", "--tls-verify=false", "docker://" + host + "/bare/app"}),
+              testing::Not(HasSubstr(".sig")));
+}
+
 TEST_F(Sync, SaysWhatIsWrong) {
   ferrik.home.Run(
       "mkdir empty; echo 'r: {tls-verify: \"true\"}' > bad.yaml; printf 'a: {}\\na: {}' > twice.yaml");
