@@ -178,10 +178,8 @@ Status dockerImageDestination::putSigstoreAttachment(const Context& ctx, std::st
   const auto found = TRY(fetchAttachment(ctx, *client_, *ref_, tag));
   if (found && found->Manifest == manifest) return {};
   const auto here = parseAttachment(found, tag);
-  if (!brought || !here) return uploadManifest(ctx, manifest, tag);
-  if (!missingIn(*brought, *here).empty())
-    return addToAttachment(ctx, tag, *here, missingIn(*here, *brought));
-  return addToAttachment(ctx, tag, *brought, TRY(writeAttachment(ctx, tag, *brought, manifest)));
+  if (!brought || !here || missingIn(*brought, *here).empty()) return uploadManifest(ctx, manifest, tag);
+  return addToAttachment(ctx, tag, *here, missingIn(*here, *brought));
 }
 
 // Adds layers, whose payloads the repository has, to the attachment as it was found there.
@@ -200,7 +198,7 @@ Status dockerImageDestination::addToAttachment(const Context& ctx, const std::st
     attachment.Config =
         TRY(putBlobBytesAsOCI(ctx, *this, json::Encode(config), manifest::kOciConfigType, true));
     layers = missingIn(attachment, TRY(getSigstoreAttachmentManifest(ctx, *client_, *ref_, tag)));
-    if (layers.empty()) layers = TRY(writeAttachment(ctx, tag, attachment, TRY(attachment.Serialize())));
+    if (layers.empty()) layers = TRY(writeAttachment(ctx, tag, attachment));
     if (layers.empty()) return {};
   }
   return Errorf("others keep replacing the signatures in {}:{}", ref_->ref().Name(), tag);
@@ -209,12 +207,11 @@ Status dockerImageDestination::addToAttachment(const Context& ctx, const std::st
 // Returns the layers of whoever has replaced the attachment at the same time. They have to be added to it.
 Result<std::vector<Descriptor>> dockerImageDestination::writeAttachment(const Context& ctx,
                                                                         const std::string& tag,
-                                                                        const OCI1& attachment,
-                                                                        std::string_view manifest) {
+                                                                        const OCI1& attachment) {
   LogDebug("Uploading sigstore attachment manifest");
   using Clock = Context::Clock;
   const auto start = Clock::now();
-  TRY(uploadManifest(ctx, manifest, tag));
+  TRY(uploadManifest(ctx, TRY(attachment.Serialize()), tag));
 
   // Whoever looked before that has written, too, after a moment. What is written does not fail any more: not
   // when the time is up, nor when the registry does not answer.

@@ -967,9 +967,9 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
       {{"none", "none", "x ours"}, {"ours"}},
       {{"none", "none", "none"}, {"ours"}},  // from a cache
       {{"none", "none", "failure"}, {"ours"}},
-      {{"no-repository", "ours"}, {"ours"}, true},
+      {{"no-repository"}, {"ours"}, true},
       {{"ours"}, {}, true},
-      {{"none", "x", "x", "ours x"}, {"ours", "ours x"}, true},
+      {{"x", "x", "x ours"}, {"x ours"}, true},
   };
   for (const auto& [found, written, copied] : cases) {
     SCOPED_TRACE(Join(found, ", "));

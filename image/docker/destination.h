@@ -64,8 +64,7 @@ class dockerImageDestination : public ImageDestination {
   Status addToAttachment(const Context& ctx, const std::string& tag, manifest::OCI1 attachment,
                          std::vector<manifest::Descriptor> layers);
   Result<std::vector<manifest::Descriptor>> writeAttachment(const Context& ctx, const std::string& tag,
-                                                            const manifest::OCI1& attachment,
-                                                            std::string_view manifest);
+                                                            const manifest::OCI1& attachment);
 
   const dockerReferencePtr ref_;
   const std::unique_ptr<dockerClient> client_;
