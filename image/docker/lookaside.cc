@@ -127,7 +127,8 @@ Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<s
     const auto claim = claimOf(text);
     const bool stays = contains(copied, text) ? !claim || !claims.contains(claim->all)
                                               : claim && !names.contains(claim->name);
-    if (stays) wanted.push_back(text);
+    // An interruption may have left one twice.
+    if (stays && !contains(wanted, text)) wanted.push_back(text);
   }
   return wanted;
 }
@@ -135,16 +136,21 @@ Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<s
 Status replaceFiles(const std::string& folder, const std::vector<std::string>& present,
                     const std::vector<std::string>& wanted) {
   if (wanted == present) return {};
-  // Those that stay move back to make room, or up to fill a gap. In this order each is written to its new
-  // place before another one takes the old, so that an interruption loses none.
-  const bool backwards = wanted.size() >= present.size();
-  for (size_t i = 0; i < wanted.size(); ++i) {
-    const size_t index = backwards ? wanted.size() - 1 - i : i;
-    if (index < present.size() && wanted[index] == present[index]) continue;
+  const size_t fewer = present.size() - std::min(present.size(), wanted.size());
+  std::vector<std::optional<std::string>> files(present.begin(), present.end());
+  files.resize(fewer + wanted.size());
+  const auto write = [&](size_t index, const std::string& text) -> Status {
+    if (files[index] == text) return {};
     const std::string path = path::Join(folder, nameOf(index));
     LogDebug("Writing to {}", path);
-    TRY(AtomicWriteFile(path, wanted[index], 0644));
-  }
+    TRY(AtomicWriteFile(path, text, 0644));
+    files[index] = text;
+    return {};
+  };
+  // All move back to the end first, and then up if there are fewer now. So each is written to its new place
+  // before another one takes the old, and an interruption loses none.
+  for (size_t i = wanted.size(); i-- > 0;) TRY(write(fewer + i, wanted[i]));
+  for (size_t i = 0; i < wanted.size(); ++i) TRY(write(i, wanted[i]));
   for (size_t i = wanted.size();; ++i) {
     const std::string path = path::Join(folder, nameOf(i));
     LogDebug("Deleting {}", path);
