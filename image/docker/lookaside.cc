@@ -136,21 +136,20 @@ Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<s
 Status replaceFiles(const std::string& folder, const std::vector<std::string>& present,
                     const std::vector<std::string>& wanted) {
   if (wanted == present) return {};
-  const size_t fewer = present.size() - std::min(present.size(), wanted.size());
-  std::vector<std::optional<std::string>> files(present.begin(), present.end());
-  files.resize(fewer + wanted.size());
-  const auto write = [&](size_t index, const std::string& text) -> Status {
-    if (files[index] == text) return {};
+  const auto stay = std::ranges::find_if(wanted, [&](const auto& text) { return contains(present, text); });
+  std::vector<std::string> all(wanted.begin(), stay);
+  all.insert(all.end(), present.begin(), present.end());
+  const auto write = [&folder](const std::vector<std::string>& before, const std::vector<std::string>& after,
+                               size_t index) -> Status {
+    if (index < before.size() && before[index] == after[index]) return {};
     const std::string path = path::Join(folder, nameOf(index));
     LogDebug("Writing to {}", path);
-    TRY(AtomicWriteFile(path, text, 0644));
-    files[index] = text;
-    return {};
+    return AtomicWriteFile(path, after[index], 0644);
   };
-  // All move back to the end first, and then up if there are fewer now. So each is written to its new place
-  // before another one takes the old, and an interruption loses none.
-  for (size_t i = wanted.size(); i-- > 0;) TRY(write(fewer + i, wanted[i]));
-  for (size_t i = 0; i < wanted.size(); ++i) TRY(write(i, wanted[i]));
+  // All move back to make room for the new ones, and then up into the places of those that go. So each is
+  // written to its new place before another one takes the old, and an interruption loses none.
+  for (size_t i = all.size(); i-- > 0;) TRY(write(present, all, i));
+  for (size_t i = 0; i < wanted.size(); ++i) TRY(write(all, wanted, i));
   for (size_t i = wanted.size();; ++i) {
     const std::string path = path::Join(folder, nameOf(i));
     LogDebug("Deleting {}", path);

@@ -96,7 +96,7 @@ TEST_F(Lookaside, LosesNoneOnFailure) {
   EXPECT_EQ(Stored(), "A app:1");
 }
 
-TEST_F(Lookaside, LosesNoneWhenFewerReplaceThem) {
+TEST_F(Lookaside, LosesNoneWhenTheDiskIsFull) {
   for (const char* texts : {"A app:1, B app:1", "A app:2", "A app:3 is longer"}) ASSERT_EQ(Put(texts), "");
   rlimit before;
   getrlimit(RLIMIT_FSIZE, &before);
@@ -105,7 +105,7 @@ TEST_F(Lookaside, LosesNoneWhenFewerReplaceThem) {
   const std::string failure = Put("C app:1");
   setrlimit(RLIMIT_FSIZE, &before);
   EXPECT_NE(failure, "");
-  EXPECT_EQ(Stored(), "A app:3 is longer, A app:2, A app:1, A app:2");
+  EXPECT_EQ(Stored(), "A app:3 is longer, A app:2, A app:2, A app:1, B app:1");
   EXPECT_EQ(Put("C app:1"), "");
   EXPECT_EQ(Stored(), "C app:1, A app:3 is longer, A app:2");
 }
