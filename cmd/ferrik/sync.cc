@@ -165,7 +165,7 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
     const size_t count = descriptor.ImageRefs.size();
     for (size_t i = 1; i <= count; ++i) {
       const ImageReference& from = *descriptor.ImageRefs[i - 1];
-      // Signatures also go with their image. They are not signed themselves.
+      // Signatures also go with their image, so their own tag can be passed over.
       const bool signatures = TRY(docker::HoldsSignatures(descriptor.Context, from));
       if (signatures && removeSignatures) continue;
       const std::string name = TRY(destinationName(target, from, descriptor.DirBasePath));

@@ -127,7 +127,8 @@ Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<s
     const auto claim = claimOf(text);
     const bool stays = contains(copied, text) ? !claim || !claims.contains(claim->all)
                                               : claim && !names.contains(claim->name);
-    if (stays) wanted.push_back(text);
+    // An interruption may have left one twice.
+    if (stays && !contains(wanted, text)) wanted.push_back(text);
   }
   return wanted;
 }
@@ -135,16 +136,20 @@ Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<s
 Status replaceFiles(const std::string& folder, const std::vector<std::string>& present,
                     const std::vector<std::string>& wanted) {
   if (wanted == present) return {};
-  // Those that stay move back to make room, or up to fill a gap. In this order each is written to its new
-  // place before another one takes the old, so that an interruption loses none.
-  const bool backwards = wanted.size() >= present.size();
-  for (size_t i = 0; i < wanted.size(); ++i) {
-    const size_t index = backwards ? wanted.size() - 1 - i : i;
-    if (index < present.size() && wanted[index] == present[index]) continue;
+  const auto stay = std::ranges::find_if(wanted, [&](const auto& text) { return contains(present, text); });
+  std::vector<std::string> all(wanted.begin(), stay);
+  all.insert(all.end(), present.begin(), present.end());
+  const auto write = [&folder](const std::vector<std::string>& before, const std::vector<std::string>& after,
+                               size_t index) -> Status {
+    if (index < before.size() && before[index] == after[index]) return {};
     const std::string path = path::Join(folder, nameOf(index));
     LogDebug("Writing to {}", path);
-    TRY(AtomicWriteFile(path, wanted[index], 0644));
-  }
+    return AtomicWriteFile(path, after[index], 0644);
+  };
+  // All move back to make room for the new ones, and then up into the places of those that go. So each is
+  // written to its new place before another one takes the old, and an interruption loses none.
+  for (size_t i = all.size(); i-- > 0;) TRY(write(present, all, i));
+  for (size_t i = 0; i < wanted.size(); ++i) TRY(write(all, wanted, i));
   for (size_t i = wanted.size();; ++i) {
     const std::string path = path::Join(folder, nameOf(i));
     LogDebug("Deleting {}", path);

@@ -1,6 +1,7 @@
 #include "image/docker/lookaside.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <map>
 
@@ -93,6 +94,20 @@ TEST_F(Lookaside, LosesNoneOnFailure) {
   ASSERT_TRUE(MkdirAll(File(3) + "/in the way", 0755));
   EXPECT_NE(Put("A app:2, A app:3"), "");
   EXPECT_EQ(Stored(), "A app:1");
+}
+
+TEST_F(Lookaside, LosesNoneWhenTheDiskIsFull) {
+  for (const char* texts : {"A app:1, B app:1", "A app:2", "A app:3 is longer"}) ASSERT_EQ(Put(texts), "");
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{.rlim_cur = ReadFile(File(1), 1 << 20)->size() - 1, .rlim_max = before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const std::string failure = Put("C app:1");
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_NE(failure, "");
+  EXPECT_EQ(Stored(), "A app:3 is longer, A app:2, A app:2, A app:1, B app:1");
+  EXPECT_EQ(Put("C app:1"), "");
+  EXPECT_EQ(Stored(), "C app:1, A app:3 is longer, A app:2");
 }
 
 TEST_F(Lookaside, HasNoMoreThanCanBeRead) {
