@@ -183,7 +183,7 @@ class Transfer : public Body {
   bool send_paused_ = false;
   std::vector<Error> source_failed_;
   std::chrono::milliseconds tls_timeout_;
-  std::optional<Clock::time_point> handshake_;  // when it began, if this transfer opened the connection
+  std::optional<Clock::time_point> handshake_;  // when it began, if its time is limited
 
   // The answer.
   int status_ = 0;

@@ -1,4 +1,4 @@
-// The commands that sign and check local files, beside GnuPG.
+// Signing and checking, beside GnuPG.
 #include <gmock/gmock.h>
 
 #include "base/text.h"

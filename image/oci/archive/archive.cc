@@ -105,8 +105,9 @@ Result<TemporaryLayout> createUntarTempDir(const Context& ctx, const SystemConte
 }
 
 // A writer that puts a new file in the place of an archive, with the same owner and access, when it is
-// closed. None where the archive can only be overwritten: it is mounted by itself, lies in somebody else's
-// folder, or has an owner whom we cannot give the new one or a name that is too long for a temporary one.
+// closed. None where the archive can only be overwritten: it is no regular file, is mounted by itself, lies
+// in somebody else's folder, has too long a name for a temporary one beside it, or an owner or access list
+// that we cannot give the new one.
 Result<std::unique_ptr<Writer>> newFileFor(const std::string& archive) {
   const Fd old = TRY(Open(archive, O_WRONLY));  // nobody replaces what he may not write to
   struct stat info;
