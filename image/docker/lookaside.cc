@@ -136,9 +136,13 @@ Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<s
 Status replaceFiles(const std::string& folder, const std::vector<std::string>& present,
                     const std::vector<std::string>& wanted) {
   if (wanted == present) return {};
+  // All move back to make room for the new ones, and then up into the places of those that go. So each is
+  // written to its new place before another one takes the old, and an interruption loses none. Only a folder
+  // that is nearly full lacks that room.
   const auto stay = std::ranges::find_if(wanted, [&](const auto& text) { return contains(present, text); });
   std::vector<std::string> all(wanted.begin(), stay);
   all.insert(all.end(), present.begin(), present.end());
+  if (all.size() >= kMostSignatures) all = wanted;
   const auto write = [&folder](const std::vector<std::string>& before, const std::vector<std::string>& after,
                                size_t index) -> Status {
     if (index < before.size() && before[index] == after[index]) return {};
@@ -146,8 +150,6 @@ Status replaceFiles(const std::string& folder, const std::vector<std::string>& p
     LogDebug("Writing to {}", path);
     return AtomicWriteFile(path, after[index], 0644);
   };
-  // All move back to make room for the new ones, and then up into the places of those that go. So each is
-  // written to its new place before another one takes the old, and an interruption loses none.
   for (size_t i = all.size(); i-- > 0;) TRY(write(present, all, i));
   for (size_t i = 0; i < wanted.size(); ++i) TRY(write(all, wanted, i));
   for (size_t i = wanted.size();; ++i) {

@@ -42,6 +42,16 @@ class Lookaside : public testing::Test {
     for (const std::string& text : Split(texts, ", ")) signatures.push_back(Make(text));
     return MessageOf(putSignaturesToLookaside({}, base_, kManifest, signatures));
   }
+  // Fails at the first file that is larger than `room`.
+  std::string PutOnFullDisk(const std::string& texts, size_t room) {
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{.rlim_cur = room, .rlim_max = before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    std::string failure = Put(texts);
+    setrlimit(RLIMIT_FSIZE, &before);
+    return failure;
+  }
   std::string File(size_t number) const {
     return fmt::format("{}@sha256={}/signature-{}", base_.path, kManifest.Encoded(), number);
   }
@@ -98,13 +108,7 @@ TEST_F(Lookaside, LosesNoneOnFailure) {
 
 TEST_F(Lookaside, LosesNoneWhenTheDiskIsFull) {
   for (const char* texts : {"A app:1, B app:1", "A app:2", "A app:3 is longer"}) ASSERT_EQ(Put(texts), "");
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit small{.rlim_cur = ReadFile(File(1), 1 << 20)->size() - 1, .rlim_max = before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &small);
-  const std::string failure = Put("C app:1");
-  setrlimit(RLIMIT_FSIZE, &before);
-  EXPECT_NE(failure, "");
+  EXPECT_NE(PutOnFullDisk("C app:1", ReadFile(File(1), 1 << 20)->size() - 1), "");
   EXPECT_EQ(Stored(), "A app:3 is longer, A app:2, A app:2, A app:1, B app:1");
   EXPECT_EQ(Put("C app:1"), "");
   EXPECT_EQ(Stored(), "C app:1, A app:3 is longer, A app:2");
@@ -121,6 +125,9 @@ TEST_F(Lookaside, HasNoMoreThanCanBeRead) {
   ASSERT_EQ(Put(Join(texts, ", ")), "");
   EXPECT_NE(Put("A app:new"), "");
   EXPECT_EQ(Stored(), Join(texts, ", "));
+  // Not even for a moment.
+  EXPECT_NE(PutOnFullDisk("A app:126 is longer", ReadFile(File(127), 1 << 20)->size()), "");
+  EXPECT_EQ(Split(Stored(), ", ").size(), 127);
   EXPECT_EQ(Put("B app:126"), "");
   texts.pop_back();
   EXPECT_EQ(Stored(), "B app:126, " + Join(texts, ", "));
