@@ -133,16 +133,26 @@ Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<s
   return wanted;
 }
 
+bool canBeRead(const std::vector<std::string>& texts) {
+  int64_t size = 0;
+  for (const std::string& text : texts) size += std::ssize(text);
+  return texts.size() < kMostSignatures && size <= limits::kSignatures;
+}
+
 Status replaceFiles(const std::string& folder, const std::vector<std::string>& present,
                     const std::vector<std::string>& wanted) {
   if (wanted == present) return {};
   // All move back to make room for the new ones, and then up into the places of those that go. So each is
-  // written to its new place before another one takes the old, and an interruption loses none. Only a folder
-  // that is nearly full lacks that room.
+  // written to its new place before another one takes the old, and an interruption loses none. Where that is
+  // more than can be read, those that are replaced go first.
   const auto stay = std::ranges::find_if(wanted, [&](const auto& text) { return contains(present, text); });
   std::vector<std::string> all(wanted.begin(), stay);
   all.insert(all.end(), present.begin(), present.end());
-  if (all.size() >= kMostSignatures) all = wanted;
+  if (stay != wanted.begin() && !canBeRead(all)) {
+    const std::vector<std::string> kept(stay, wanted.end());
+    TRY(replaceFiles(folder, present, kept));
+    return replaceFiles(folder, kept, wanted);
+  }
   const auto write = [&folder](const std::vector<std::string>& before, const std::vector<std::string>& after,
                                size_t index) -> Status {
     if (index < before.size() && before[index] == after[index]) return {};
@@ -183,11 +193,9 @@ Status putSignaturesToLookaside(const Context& ctx, const Url& base, const diges
   const Fd lock = LockDirectory(ctx, folder);
   const std::vector<std::string> present = TRY(readFiles(folder));
   const std::vector<std::string> wanted = TRY(combine(ctx, present, signatures));
-  int64_t size = 0;
-  for (const std::string& text : wanted) size += std::ssize(text);
-  if (wanted.size() >= kMostSignatures || size > limits::kSignatures) {
-    return Errorf("{} would have {} signatures of {} bytes together, which is more than can be read", folder,
-                  wanted.size(), size);
+  if (!canBeRead(wanted)) {
+    return Errorf("{} would have {} signatures, which are too many or too large to be read", folder,
+                  wanted.size());
   }
   return replaceFiles(folder, present, wanted);
 }

@@ -125,11 +125,11 @@ TEST_F(Lookaside, HasNoMoreThanCanBeRead) {
   ASSERT_EQ(Put(Join(texts, ", ")), "");
   EXPECT_NE(Put("A app:new"), "");
   EXPECT_EQ(Stored(), Join(texts, ", "));
-  // Not even for a moment.
+  // Not even for a moment: what is replaced goes first, and no other.
   EXPECT_NE(PutOnFullDisk("A app:126 is longer", ReadFile(File(127), 1 << 20)->size()), "");
-  EXPECT_EQ(Split(Stored(), ", ").size(), 127);
-  EXPECT_EQ(Put("B app:126"), "");
   texts.pop_back();
+  EXPECT_EQ(Stored(), "A app:0, " + Join(texts, ", "));
+  EXPECT_EQ(Put("B app:126"), "");
   EXPECT_EQ(Stored(), "B app:126, " + Join(texts, ", "));
 }
 
