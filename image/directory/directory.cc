@@ -42,6 +42,7 @@ class dirReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return ParentDirectories(resolved_path_);
   }
+  std::vector<std::string> LocalPaths() const override { return {resolved_path_}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&, const SystemContext&) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,
                                                                 const SystemContext& sys) const override;

@@ -19,6 +19,7 @@ class storageReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return named_; }
   std::string PolicyConfigurationIdentity() const override;
   std::vector<std::string> PolicyConfigurationNamespaces() const override;
+  std::vector<std::string> LocalPaths() const override { return {}; }
   Result<std::unique_ptr<Image>> NewImage(const Context& ctx, const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;

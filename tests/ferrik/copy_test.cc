@@ -137,6 +137,7 @@ TEST(Copy, IntoItsOwnSourceByASecondMount) {
       {"dir:images/app", "dir:second/app", "cannot be copied onto itself"},
       {"docker-archive:images/app/old.tar", "dir:second/app", "cannot be copied onto itself"},
       {"docker-archive:images/app/old.tar", "dir:/", "cannot be copied onto itself"},
+      {"tarball:images/app/old.tar", "dir:second/app", "cannot be copied onto itself"},
       {"dir:images/app", "dir:second/empty", "done"},
       {"dir:images/app", "dir:second/new", "done"},
   };

@@ -54,6 +54,7 @@ class archiveReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return parts_.ref; }
   std::string PolicyConfigurationIdentity() const override { return ""; }
   std::vector<std::string> PolicyConfigurationNamespaces() const override { return {}; }
+  std::vector<std::string> LocalPaths() const override { return {parts_.path}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,

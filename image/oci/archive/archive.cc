@@ -50,6 +50,7 @@ class ociArchiveReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return PolicyNamespaces(resolved_file_);
   }
+  std::vector<std::string> LocalPaths() const override { return {resolved_file_}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context& ctx,
