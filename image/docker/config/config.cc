@@ -233,7 +233,8 @@ void eraseMember(Members& members, std::string_view name) {
 
 Status write(const std::string& path, Members members, const Members& auths) {
   members["auths"] = json::Raw(json::Encode(auths));
-  TRY(AtomicWriteFile(path, json::EncodeIndented(members, "\t"), 0600), "writing to file {}", Quote(path));
+  TRY(AtomicWriteFile(path, json::EncodeIndented(members, "\t"), 0600, {.KeepOwner = true}),
+      "writing to file {}", Quote(path));
   return {};
 }
 

@@ -196,13 +196,16 @@ TEST_F(Credentials, AreRemovedForGood) {
   for (const auto setting : {&SystemContext::AuthFilePath, &SystemContext::DockerCompatAuthFilePath}) {
     sys.*setting = scratch.Path("link.json");
     for (const auto& [key, stored] : cases) {
-      scratch.Run("ln -sf docker/target.json link.json");
       scratch.Write("docker/target.json", Auths({Entry(stored, "u:1"), kept}));
+      scratch.Run(
+          "ln -sf docker/target.json link.json; [ $UID != 0 ] || chown 54321:54322 docker/target.json");
+      const std::string owner = scratch.Run("stat -c %u:%g docker/target.json");
       EXPECT_EQ(Get(key), "u/1/") << stored;
       EXPECT_TRUE(RemoveAuthentication({}, sys, key)) << stored;
       EXPECT_EQ(Get(key), "//") << stored;
       EXPECT_EQ(scratch.Run("tr -d ' \\t\\n' < docker/target.json"),
                 Auths({Entry("https://reg.test.other", "o:3"), Entry("reg.test/ns", "ns:2")}));
+      EXPECT_EQ(scratch.Run("stat -c %u:%g docker/target.json"), owner);  // as root edits a user's file
     }
     // The target may be missing, also with its directory.
     scratch.Run("rm -r docker");
