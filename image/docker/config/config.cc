@@ -1,7 +1,5 @@
 #include "image/docker/config/config.h"
 
-#include <unistd.h>
-
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -70,7 +68,7 @@ Result<std::pair<authPath, bool>> getPathToAuth(const SystemContext& sys) {
   if (!sys.DockerCompatAuthFilePath.empty()) return std::pair(authPath{sys.DockerCompatAuthFilePath}, true);
   if (!sys.LegacyFormatAuthFilePath.empty())
     return std::pair(authPath{sys.LegacyFormatAuthFilePath, true}, true);
-  const std::string shared = fmt::format("/run/vantor/{}/auth.json", getuid());
+  const std::string shared = fmt::format("/run/vantor/{}/auth.json", storage::unshare::GetRootlessUID());
   if (!sys.RootForImplicitAbsolutePaths.empty())
     return std::pair(authPath{path::Join(sys.RootForImplicitAbsolutePaths, shared)}, false);
   const std::string runtime = Getenv("XDG_RUNTIME_DIR");

@@ -133,6 +133,15 @@ TEST_F(Credentials, ComeFromTheChosenFile) {
     (sys.*setting).clear();
   }
 
+  // A process that works on the local store has another user ID than the one that logged in.
+  scratch.Run("mkdir -p root/run/vantor/4711; cp chosen root/run/vantor/4711/auth.json");
+  sys.RootForImplicitAbsolutePaths = scratch.Path("root");
+  {
+    const ScopedVariable user("_VANTOR_ROOTLESS_UID", "4711");
+    EXPECT_EQ(Get("reg.test"), "chosen/3/");
+  }
+  sys.RootForImplicitAbsolutePaths.clear();
+
   setenv("XDG_RUNTIME_DIR", scratch.Path("nowhere").c_str(), 1);
   EXPECT_EQ(Get("own.test"), "own/2/");
   const auto refused = SetCredentials({}, sys, "new.test", "u", Secret("p"));
