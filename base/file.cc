@@ -573,9 +573,8 @@ bool AtomicFileWriter::keep() {
   struct stat before, now;
   if (!old || fstat(old.Get(), &before) != 0 || fstat(fd_.Get(), &now) != 0) return true;
   bool all = S_ISREG(before.st_mode) && mountId(old.Get()) == mountId(fd_.Get());
-  constexpr id_t kSame = -1;
-  constexpr id_t kNobody =
-      65534;  // stands for all who have no ID in our user namespace, and is another there
+  // The second stands for all who have no ID in our user namespace, and would be somebody else there.
+  constexpr id_t kSame = -1, kNobody = 65534;
   if (before.st_gid != now.st_gid)
     all &= before.st_gid != kNobody && fchown(fd_.Get(), kSame, before.st_gid) == 0;
   if (before.st_uid != now.st_uid)
@@ -587,7 +586,7 @@ bool AtomicFileWriter::keep() {
     all &= (value.empty() ? fremovexattr(fd_.Get(), name)
                           : fsetxattr(fd_.Get(), name, value.data(), value.size(), 0)) == 0;
   }
-  all &= fchmod(fd_.Get(), 0600) == 0;  // until it is complete, the list lets nobody in
+  fchmod(fd_.Get(), 0600);  // until it is complete, the list lets nobody in
   if (options_.KeepMode) mode_ = before.st_mode & 07777;
   return all;
 }
