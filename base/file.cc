@@ -579,15 +579,20 @@ bool AtomicFileWriter::keep() {
     all &= before.st_gid != kNobody && fchown(fd_.Get(), kSame, before.st_gid) == 0;
   if (before.st_uid != now.st_uid)
     all &= before.st_uid != kNobody && fchown(fd_.Get(), before.st_uid, kSame) == 0;
-  // The directory may have given the new file a list and a label of its own.
-  for (const char* name : {"system.posix_acl_access", "security.selinux"}) {
+  // The directory may have given the new file one of its own.
+  const auto keep_attribute = [&](const char* name) {
     const std::string value = attribute(target_, name);
-    if (value == attribute(temporary_, name)) continue;
-    all &= (value.empty() ? fremovexattr(fd_.Get(), name)
+    if (value == attribute(temporary_, name)) return true;
+    return (value.empty() ? fremovexattr(fd_.Get(), name)
                           : fsetxattr(fd_.Get(), name, value.data(), value.size(), 0)) == 0;
+  };
+  // A system without labels, and a container with one, refuse those of others. That is the same for every new
+  // file, and no reason to overwrite the old one.
+  keep_attribute("security.selinux");
+  if (options_.KeepMode) {
+    mode_ = before.st_mode & 07777;
+    all &= keep_attribute("system.posix_acl_access");
   }
-  fchmod(fd_.Get(), 0600);  // until it is complete, the list lets nobody in
-  if (options_.KeepMode) mode_ = before.st_mode & 07777;
   return all;
 }
 

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <span>
 
@@ -86,14 +87,18 @@ Result<Blobs> reachable(const Context& ctx, const Files& files,
 // which leads to another's blobs. Returns whether that was all.
 Result<bool> deleteBlobs(const Files& files, const std::vector<digest::Digest>& digests) {
   const Files own(TRY(RealPath(files.Directory())), "");
+  std::map<std::string, bool> is_own;  // by folder
   bool all = true;
   for (const digest::Digest& digest : digests) {
     const std::string path = TRY(own.BlobPath(digest)), folder = path::Dir(path);
-    const bool linked = RealPath(folder).value_or(folder) != folder;
-    if (linked || (files.HasSharedBlobs() && IsSameFile(folder, path::Dir(TRY(files.BlobPath(digest)))))) {
-      all = false;
-      continue;
+    const auto [known, is_new] = is_own.try_emplace(folder, true);
+    if (is_new) {
+      const bool shared =
+          files.HasSharedBlobs() && IsSameFile(folder, path::Dir(TRY(files.BlobPath(digest))));
+      known->second = !shared && RealPath(folder).value_or(folder) == folder;
     }
+    all &= known->second;
+    if (!known->second) continue;
     LogDebug("Deleting blob at {}", Quote(path));
     if (unlink(path.c_str()) && errno != ENOENT) return MakeSystemError(errno, "remove", path);
   }
