@@ -702,18 +702,17 @@ TEST(RegistryClient, AsksNoMirrorForATagThatIsCopiedOverIt) {
   } cases[] = {
       {"r:v1", mirror + "/r:v1", false},         {"r:v1", "good.test/r:signed", false},
       {"r:v1", empty.Host() + "/x/r:v1", false}, {"r:v1", "good.test/other:v1", true},
-      {"r:v1", mirror + "/other:v1", true},      {"r@" + digest, mirror + "/r:v1", true},
+      {"r:v1", mirror + "/other:v1", true},      {"r@" + digest, mirror + "/r:v1", false},
+      {"r@" + digest, "good.test/r:v1", true},
   };
   for (const auto& c : cases) {
     fixture.sys.DockerCopiedTo = reference::ParseNormalizedNamed(c.copied_to).value();
     const auto opened =
         Transport().ParseReference("//good.test/" + c.image).value()->NewImageSource({}, fixture.sys);
-    EXPECT_EQ(MessageOf(opened),
-              c.asked ? ""
-                      : fmt::format("(Mirrors also failed: [{0}/r:v1: not asked, since it may be behind]): "
-                                    "{1}/x/r:v1: reading manifest v1 in {1}/x/r: StatusCode: 404, \"nothing "
-                                    "here\"",
-                                    mirror, empty.Host()))
+    EXPECT_EQ(MessageOf(opened), c.asked ? ""
+                                         : fmt::format("reading manifest {0} in {1}/x/r: StatusCode: 404, "
+                                                       "\"nothing here\"",
+                                                       c.image.substr(2), empty.Host()))
         << c.image << " to " << c.copied_to;
   }
 }

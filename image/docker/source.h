@@ -3,16 +3,21 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "image/docker/client.h"
 #include "image/sysregistries/sysregistries.h"
 
 namespace docker {
 
+// The places that registries.conf gives for reading the reference, in the order in which to try them. Where
+// it is copied to (DockerCopiedTo) makes a difference. Never empty.
+Result<std::vector<sysregistries::PullSource>> pullSources(const SystemContext& sys,
+                                                           const dockerReference& ref);
+
 class dockerImageSource : public ImageSource {
  public:
-  // Tries the places that registries.conf gives for the reference, mirrors first, and keeps the first one
-  // that has the manifest.
+  // Keeps the first place that has the manifest.
   static Result<std::unique_ptr<dockerImageSource>> newImageSource(const Context& ctx,
                                                                    const SystemContext& sys,
                                                                    const dockerReferencePtr& ref);

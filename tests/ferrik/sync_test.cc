@@ -178,28 +178,34 @@ TEST_F(Sync, AsksTheRegistryThatItWritesTo) {
   }
 }
 
-// What a tag means is for the registry to say, not for the mirror that is filled or that lags behind.
-TEST_F(Sync, BringsTagsThatMovedToAMirror) {
-  const docker::TestRegistry mirror;
+// What a tag means is for the registry to say, not for the mirrors that are filled or that lag behind.
+TEST_F(Sync, BringsTagsThatMovedToMirrors) {
+  const docker::TestRegistry one, two;
+  const std::string mirrors[] = {one.Host(), two.Host()};
   ferrik.home.Write("registries.conf",
-                    fmt::format("[[registry]]\nlocation = \"{}\"\n[[registry.mirror]]\nlocation = \"{}\"\n",
-                                host, mirror.Host()));
+                    fmt::format("[[registry]]\nlocation = \"{}\"\n[[registry.mirror]]\nlocation = \"{}\"\n"
+                                "[[registry.mirror]]\nlocation = \"{}\"\n",
+                                host, mirrors[0], mirrors[1]));
   const auto digest = [&](const std::string& registry) {
     return ferrik.Output(
         {"inspect", "--tls-verify=false", "--format={{.Digest}}", "docker://" + registry + "/app:latest"});
   };
-  const std::vector<std::string> sync = Arguments(
-      {"--registries-conf=registries.conf", "--src=docker", "--dest=docker", host + "/app", mirror.Host()});
+  const auto sync = [&] {
+    for (const std::string& mirror : mirrors) {
+      ferrik.Output(Arguments(
+          {"--registries-conf=registries.conf", "--src=docker", "--dest=docker", host + "/app", mirror}));
+    }
+  };
   Push("app:latest");
-  ferrik.Output(sync);
+  sync();
   ferrik.Output({"copy", "--dest-tls-verify=false", "--format=v2s2", kHello, "docker://" + host + "/app"});
   const std::string moved = digest(host);
-  EXPECT_NE(moved, digest(mirror.Host()));
+  for (const std::string& mirror : mirrors) EXPECT_NE(digest(mirror), moved);
   ferrik.Output({"--registries-conf=registries.conf", "copy", "--src-tls-verify=false",
                  "--dest-tls-verify=false", "docker://" + host + "/app", "docker://" + host + "/app"});
   EXPECT_EQ(digest(host), moved);
-  ferrik.Output(sync);
-  EXPECT_EQ(digest(mirror.Host()), moved);
+  sync();
+  for (const std::string& mirror : mirrors) EXPECT_EQ(digest(mirror), moved);
 }
 
 // The file's access settings replace those of the options, and what it leaves out does not.
