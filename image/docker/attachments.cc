@@ -137,10 +137,18 @@ bool isSigstoreAttachmentTag(std::string_view tag) {
          digest::Digest(fmt::format("{}:{}", algorithm, rest.substr(0, rest.size() - 4))).Validate();
 }
 
-Result<bool> HoldsSignatures(const SystemContext& sys, const ImageReference& ref) {
+Result<SignatureTag> HoldsSignatures(const SystemContext& sys, const ImageReference& ref) {
   const auto* docker = dynamic_cast<const dockerReference*>(&ref);
-  if (!docker || !isSigstoreAttachmentTag(docker->ref().Tag().value_or(""))) return false;
-  return TRY(loadRegistryConfiguration(sys)).useSigstoreAttachments(*docker);
+  if (!docker || !isSigstoreAttachmentTag(docker->ref().Tag().value_or(""))) return SignatureTag::kNo;
+  const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
+  bool somewhere = configuration.useSigstoreAttachments(*docker), everywhere = true;
+  for (const auto& source : TRY(pullSources(sys, *docker))) {
+    const bool here = configuration.useSigstoreAttachments(*TRY(newReference(source.Reference, false)));
+    somewhere = somewhere || here;
+    everywhere = everywhere && here;
+  }
+  if (everywhere) return SignatureTag::kEverywhere;
+  return somewhere ? SignatureTag::kInSomePlaces : SignatureTag::kNo;
 }
 
 Status dockerImageDestination::putSignaturesToSigstoreAttachments(const Context& ctx,

@@ -717,6 +717,38 @@ TEST(RegistryClient, AsksNoMirrorForATagThatIsCopiedOverIt) {
   }
 }
 
+// A tag of signatures is left out when none are wanted, or when they also went with their image. Each place
+// that an image may be read from has its own setting.
+TEST(RegistryClient, KnowsTagsOfSignatures) {
+  Scratch scratch;
+  SystemContext sys = IsolatedSystem(scratch.Path());
+  scratch.Write("registries.conf",
+                "[[registry]]\nlocation = 'hub.test'\n[[registry.mirror]]\nlocation = 'mirror.test'\n"
+                "[[registry]]\nprefix = 'old.test'\nlocation = 'hub.test'\n");
+  const std::string tag = "sha256-" + std::string(64, 'a') + ".sig";
+  using enum SignatureTag;
+  const struct {
+    std::string on, image, copied_to;
+    SignatureTag want;
+  } cases[] = {
+      {"hub.test", "other.test/r:" + tag, "", kNo},
+      {"other.test", "other.test/r:" + tag, "", kEverywhere},
+      {"other.test", "other.test/r:v1", "", kNo},
+      {"hub.test", "hub.test/r:" + tag, "", kInSomePlaces},
+      {"mirror.test", "hub.test/r:" + tag, "", kInSomePlaces},
+      {"hub.test", "hub.test/r:" + tag, "mirror.test/r", kEverywhere},
+      {"hub.test", "old.test/r:" + tag, "", kEverywhere},
+      {"old.test", "old.test/r:" + tag, "", kInSomePlaces},
+  };
+  for (const auto& c : cases) {
+    scratch.Write("registries.d/default.yaml", "docker: {" + c.on + ": {use-sigstore-attachments: true}}");
+    sys.DockerCopiedTo.reset();
+    if (!c.copied_to.empty()) sys.DockerCopiedTo = reference::ParseNamed(c.copied_to).value();
+    EXPECT_EQ(HoldsSignatures(sys, **Transport().ParseReference("//" + c.image)).value(), c.want)
+        << c.image << " where " << c.on << " has them";
+  }
+}
+
 TEST(RegistryClient, ListsTagsOverPages) {
   Fixture fixture;
   const auto page = [](const char* tags, const char* next) {

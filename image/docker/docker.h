@@ -32,7 +32,13 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
                                                    const ImageReference& ref);
 
 // Whether a tag stands for the signatures of another image, which are read and written with that one.
-Result<bool> HoldsSignatures(const SystemContext& sys, const ImageReference& ref);
+// registries.d decides it for each place that an image may be read from.
+enum class SignatureTag {
+  kNo,
+  kInSomePlaces,  // or for the name alone, under which nothing is read
+  kEverywhere,
+};
+Result<SignatureTag> HoldsSignatures(const SystemContext& sys, const ImageReference& ref);
 
 // Tries a user name and password against a registry ("host[:port]"). A refusal is an
 // ErrUnauthorizedForCredentials.

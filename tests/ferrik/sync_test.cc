@@ -348,6 +348,9 @@ TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
 
   // They are not signed themselves, and not asked for where none are wanted.
   EXPECT_THAT(sync("checked", {"--policy=signed.json"}), HasSubstr("Synced 2 images"));
+  ferrik.Output(Arguments({"--policy=signed.json", "--registries.d=registries.d", "--src=yaml", "--dest=dir",
+                           "sources.yaml", "checked"}));
+  EXPECT_EQ(ferrik.home.Run("ls checked"), "app:1\napp:v\n");
   EXPECT_THAT(sync("bare", {"--remove-signatures", "--dry-run"}), HasSubstr("Would have synced 2 images"));
   EXPECT_THAT(sync("bare", {"--remove-signatures"}), HasSubstr("Synced 2 images"));
   EXPECT_THAT(ferrik.Output({"list-tags", "--tls-verify=false", "docker://" + host + "/bare/app"}),
@@ -357,6 +360,7 @@ TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
 TEST_F(Sync, SaysWhatIsWrong) {
   ferrik.home.Run(
       "mkdir empty; echo 'r: {tls-verify: \"true\"}' > bad.yaml; printf 'a: {}\\na: {}' > twice.yaml");
+  ferrik.home.Write("moved.conf", "[[registry]]\nprefix = 'old.test'\nlocation = '" + host + "'\n");
   const struct {
     std::vector<std::string> arguments;
     std::string want;
@@ -374,6 +378,8 @@ TEST_F(Sync, SaysWhatIsWrong) {
        R"(1 "Cannot obtain a valid image reference for transport \"docker\" and reference \"A\": )"},
       {{"--src=yaml", "--dest=dir", "bad.yaml", "b"}, R"(1 "Failed to unmarshal \"bad.yaml\": )"},
       {{"--src=yaml", "--dest=dir", "twice.yaml", "b"}, R"(1 "Failed to unmarshal \"twice.yaml\": )"},
+      {{"--registries-conf=moved.conf", "--src=docker", "--dest=docker", "old.test/app:1", host},
+       R"(1 "Error copying ref \"docker://old.test/app:1\": registries.conf has it read from )"},
   };
   for (const auto& c : cases)
     EXPECT_THAT(ferrik.Failure(Arguments(c.arguments)), testing::StartsWith(c.want));
