@@ -976,8 +976,10 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
   };
   const digest::Digest image = digest::FromBytes(kManifest);
   const std::string path = fmt::format("/v2/r/manifests/sha256-{}.sig", image.Encoded());
-  const auto write = [&](Fixture& fixture, bool copied, const TestServer::Handler& look) {
-    fixture.directory.Write("registries.d/default.yaml", "default-docker: {use-sigstore-attachments: true}");
+  const auto write = [&](Fixture& fixture, bool copied, const TestServer::Handler& look,
+                         bool attachments = true) {
+    fixture.directory.Write("registries.d/default.yaml",
+                            fmt::format("default-docker: {{use-sigstore-attachments: {}}}", attachments));
     fixture.server.On("GET " + path, look);
     fixture.server.On("PUT " + path, {{.status = 201}});
     fixture.server.On("HEAD /v2/r/blobs/*", {TestAnswer()});
@@ -990,6 +992,7 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
   const struct {
     std::vector<std::string> found, written;  // what is there each time that it looks; what it writes
     bool copied = false;                      // the attachment, like any other image
+    bool attachments = true;                  // the registry's setting; without it nobody looks
   } cases[] = {
       {{"none", "none", "ours"}, {"ours"}},
       {{"x ours"}, {}},
@@ -1001,14 +1004,15 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
       {{"no-repository"}, {"ours"}, true},
       {{"ours"}, {}, true},
       {{"x", "x", "x ours"}, {"x ours"}, true},
+      {{"x"}, {"ours"}, true, false},
   };
-  for (const auto& [found, written, copied] : cases) {
+  for (const auto& [found, written, copied, attachments] : cases) {
     SCOPED_TRACE(Join(found, ", "));
     Fixture fixture;
     size_t looked = 0;
     const auto look = [&](auto&) { return answer(found[std::min(looked++, found.size() - 1)]); };
-    EXPECT_EQ(write(fixture, copied, look), "");
-    EXPECT_EQ(looked, found.size());
+    EXPECT_EQ(write(fixture, copied, look, attachments), "");
+    EXPECT_EQ(looked, attachments ? found.size() : 0);
     std::vector<TestRequest> puts = fixture.server.Requests();
     std::erase_if(puts, [](const TestRequest& request) { return request.method != "PUT"; });
     ASSERT_EQ(puts.size(), written.size());
