@@ -137,10 +137,11 @@ Status checkReadElsewhere(const SystemContext& sys, const ImageReference& from, 
   return Errorf("registries.conf has it read from {}, which is its destination", Quote(target->String()));
 }
 
-// Whether a tag holds signatures that were also copied with their image, wherever that one was read.
-Result<bool> wentWithTheirImage(SystemContext sys, const ImageReference& from, const ImageReference& to) {
+// Whether a tag holds signatures that were also copied with their image.
+Result<bool> wentWithTheirImage(const Context& ctx, SystemContext sys, const ImageReference& from,
+                                const ImageReference& to) {
   sys.DockerCopiedTo = to.DockerReference();
-  return TRY(docker::HoldsSignatures(sys, from)) == docker::SignatureTag::kEverywhere;
+  return TRY(docker::SignaturesGoWithImage(ctx, sys, from));
 }
 
 Status syncOptions::sync(signature::PolicyContext& policy, const commandline::Arguments& arguments,
@@ -185,10 +186,7 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
     const size_t count = descriptor.ImageRefs.size();
     for (size_t i = 1; i <= count; ++i) {
       const ImageReference& from = *descriptor.ImageRefs[i - 1];
-      if (removeSignatures &&
-          TRY(docker::HoldsSignatures(descriptor.Context, from)) != docker::SignatureTag::kNo) {
-        continue;
-      }
+      if (removeSignatures && TRY(docker::HoldsSignatures(descriptor.Context, from))) continue;
       const std::string name = TRY(destinationName(target, from, descriptor.DirBasePath));
       const ImageReferencePtr to = TRY(destinationReference(name, destination));
       const std::vector<logging::Field> entry = {{"from", transports::ImageName(from)},
@@ -202,7 +200,7 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
         continue;
       }
       if (copied.error().As<signature::PolicyRequirementError>() &&
-          TRY(wentWithTheirImage(descriptor.Context, from, *to))) {
+          TRY(wentWithTheirImage(ctx, descriptor.Context, from, *to))) {
         logging::Write(logging::Level::kInfo, "Skipping signatures, which are not signed themselves", entry);
         if (destination == "dir") TRY(RemoveAll(name));  // it was made for them
         continue;

@@ -717,35 +717,45 @@ TEST(RegistryClient, AsksNoMirrorForATagThatIsCopiedOverIt) {
   }
 }
 
-// A tag of signatures is left out when none are wanted, or when they also went with their image. Each place
-// that an image may be read from has its own setting.
+// A tag of signatures is left out when none are wanted, or when they also go with their image. Each place
+// that this is read from has its own setting. Where these differ, it matters which one has the image.
 TEST(RegistryClient, KnowsTagsOfSignatures) {
-  Scratch scratch;
-  SystemContext sys = IsolatedSystem(scratch.Path());
-  scratch.Write("registries.conf",
-                "[[registry]]\nlocation = 'hub.test'\n[[registry.mirror]]\nlocation = 'mirror.test'\n"
-                "[[registry]]\nprefix = 'old.test'\nlocation = 'hub.test'\n");
-  const std::string tag = "sha256-" + std::string(64, 'a') + ".sig";
-  using enum SignatureTag;
+  Fixture fixture;
+  SystemContext& sys = fixture.sys;
+  const std::string mirror = fixture.server.Host();
+  fixture.server.On("GET /v2/r/manifests/" + digest::FromBytes(kManifest).String(), {kManifestAnswer});
+  fixture.directory.Write("registries.conf",
+                          "[[registry]]\nlocation = 'hub.test'\n[[registry.mirror]]\nlocation = '" + mirror +
+                              "'\n[[registry]]\nprefix = 'old.test'\nlocation = 'hub.test'\n");
+  const std::string tag = ":" + ReplaceAll(digest::FromBytes(kManifest).String(), ":", "-") + ".sig";
   const struct {
-    std::string on, image, copied_to;
-    SignatureTag want;
+    std::string on, image;
+    bool holds, go;
+    std::string copied_to = "";
+    bool asks = false;
   } cases[] = {
-      {"hub.test", "other.test/r:" + tag, "", kNo},
-      {"other.test", "other.test/r:" + tag, "", kEverywhere},
-      {"other.test", "other.test/r:v1", "", kNo},
-      {"hub.test", "hub.test/r:" + tag, "", kInSomePlaces},
-      {"mirror.test", "hub.test/r:" + tag, "", kInSomePlaces},
-      {"hub.test", "hub.test/r:" + tag, "mirror.test/r", kEverywhere},
-      {"hub.test", "old.test/r:" + tag, "", kEverywhere},
-      {"old.test", "old.test/r:" + tag, "", kInSomePlaces},
+      {"hub.test", "other.test/r" + tag, false, false},
+      {"other.test", "other.test/r" + tag, true, true},
+      {"other.test", "other.test/r:v1", false, false},
+      {"hub.test", "hub.test/r" + tag, true, false, "", true},
+      {"hub.test", "hub.test/hub-only" + tag, true, true, "", true},
+      {mirror, "hub.test/r" + tag, true, true, "", true},
+      {mirror, "hub.test/hub-only" + tag, true, false, "", true},
+      {"hub.test", "hub.test/r" + tag, true, true, mirror + "/r"},
+      {"hub.test", "old.test/r" + tag, true, true},
+      {"old.test", "old.test/r" + tag, true, false},
   };
   for (const auto& c : cases) {
-    scratch.Write("registries.d/default.yaml", "docker: {" + c.on + ": {use-sigstore-attachments: true}}");
+    SCOPED_TRACE(c.image + " where " + c.on + " has them");
+    fixture.directory.Write("registries.d/default.yaml",
+                            "docker: {'" + c.on + "': {use-sigstore-attachments: true}}");
     sys.DockerCopiedTo.reset();
     if (!c.copied_to.empty()) sys.DockerCopiedTo = reference::ParseNamed(c.copied_to).value();
-    EXPECT_EQ(HoldsSignatures(sys, **Transport().ParseReference("//" + c.image)).value(), c.want)
-        << c.image << " where " << c.on << " has them";
+    const size_t before = fixture.server.Requests().size();
+    const ImageReferencePtr image = *Transport().ParseReference("//" + c.image);
+    EXPECT_EQ(HoldsSignatures(sys, *image).value(), c.holds);
+    EXPECT_EQ(SignaturesGoWithImage({}, sys, *image).value(), c.go);
+    EXPECT_EQ(fixture.server.Requests().size() > before, c.asks);
   }
 }
 

@@ -21,6 +21,10 @@ class dockerImageSource : public ImageSource {
   static Result<std::unique_ptr<dockerImageSource>> newImageSource(const Context& ctx,
                                                                    const SystemContext& sys,
                                                                    const dockerReferencePtr& ref);
+  // The same in one of these places only.
+  static Result<std::unique_ptr<dockerImageSource>> newImageSourceAttempt(
+      const Context& ctx, const SystemContext& sys, const dockerReferencePtr& logical,
+      const sysregistries::PullSource& source, const registryConfiguration& configuration);
 
   ImageReferencePtr Reference() const override { return logical_ref_; }
   Result<ManifestBlob> GetManifest(const Context& ctx, const InstanceDigest& instance) override;
@@ -42,9 +46,6 @@ class dockerImageSource : public ImageSource {
                     std::unique_ptr<dockerClient> client)
       : logical_ref_(std::move(logical)), physical_ref_(std::move(physical)), client_(std::move(client)) {}
 
-  static Result<std::unique_ptr<dockerImageSource>> newImageSourceAttempt(
-      const Context& ctx, const SystemContext& sys, const dockerReferencePtr& logical,
-      const sysregistries::PullSource& source, const registryConfiguration& configuration);
   Status ensureManifestIsLoaded(const Context& ctx);
   void tellLayerStore(const Context& ctx) const;
 
