@@ -87,6 +87,9 @@ struct copier {
                                                 bool require_compression_format_match,
                                                 const std::optional<compressionOverride>& compression = {});
 
+  // What the destination has under its name, or as an instance of it; absent where that cannot be read.
+  std::optional<ManifestBlob> manifestAtDestination(const Context& ctx, const InstanceDigest& instance);
+
   // multiple.cc. Returns the list as written.
   Result<std::string> copyMultipleImages(const Context& ctx);
 };
