@@ -124,6 +124,9 @@ struct imageCopier {
   // single.cc
   Status updateEmbeddedDockerReference();
   bool noPendingManifestUpdates() const;
+  // Whether the manifest that is written has a type for layers in this compression (null: none). One that is
+  // not converted keeps the types that it has.
+  bool canDescribe(const Algorithm* compression) const;
   Result<std::optional<copySingleImageResult>> compareImageDestinationManifestEqual(
       const Context& ctx, const InstanceDigest& target_instance);
   struct writtenManifest {

@@ -208,6 +208,12 @@ bool imageCopier::noPendingManifestUpdates() const {
          manifestUpdates.ManifestMIMEType.empty();
 }
 
+bool imageCopier::canDescribe(const Algorithm* compression) const {
+  const std::string& converted = manifestUpdates.ManifestMIMEType;
+  return !compression || converted.empty() ||
+         manifest::MIMETypeSupportsCompressionAlgorithm(converted, *compression);
+}
+
 std::optional<ManifestBlob> copier::manifestAtDestination(const Context& ctx,
                                                           const InstanceDigest& instance) {
   const ImageReferencePtr reference = dest->Reference();
