@@ -94,14 +94,19 @@ class dirImageSource : public ImageSource {
 
   Result<std::vector<Signature>> GetSignaturesWithFormat(const Context& ctx,
                                                          const InstanceDigest& instance) override {
+    // No digest tells what a signature has to be, and copies publish it. In a stranger's directory it could
+    // be a link to any of the user's files.
+    const Fd directory = TRY(Open(ref_->ResolvedPath(), O_PATH | O_DIRECTORY));
     std::vector<Signature> signatures;
     Budget budget(limits::kSignatures);
     for (;;) {
       const std::string path = TRY(ref_->SignaturePath(signatures.size(), instance));
-      const auto blob = ReadFile(path, limits::kManifest);
-      if (!blob && IsNotExist(blob.error())) return signatures;
-      if (!blob) return blob.error();
-      signatures.push_back(TRY(signature::FromBlob(*blob), "parsing signature {}", Quote(path)));
+      const Status present = Lexists(path);
+      if (!present && IsNotExist(present.error())) return signatures;
+      FileReader file(TRY(OpenRegularInRoot(directory.Get(), path::Base(path)),
+                          "opening signature {} without leaving its directory", Quote(path)));
+      const std::string blob = TRY(ReadAtMost(file, limits::kManifest));
+      signatures.push_back(TRY(signature::FromBlob(blob), "parsing signature {}", Quote(path)));
       TRY(budget.Take(signature::MemorySize(signatures.back())), "reading signature {}", Quote(path));
       TRY(ctx.Check());
     }

@@ -97,11 +97,12 @@ std::string shellWord(const std::string& path) {
   return "'" + ReplaceAll(path, "'", "'\\''") + "'";
 }
 
-// Runs the script to its end. All that it started goes with it when the context ends: fakeroot first gets the
-// chance to end its daemon.
+// Runs the script to its end. It is handed to the shell because hardened hosts let nothing be executed where
+// big files lie. All that it started goes with it when the context ends: fakeroot first gets the chance to
+// end its daemon.
 Status runFakeroot(const Context& ctx, const std::string& script, int output) {
   Process process = TRY(Process::Start({.program = "fakeroot",
-                                        .arguments = {"fakeroot", "--", script},
+                                        .arguments = {"fakeroot", "--", "/bin/sh", script},
                                         .out = output,
                                         .err = output,
                                         .own_group = true}));

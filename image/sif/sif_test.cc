@@ -1,6 +1,7 @@
 #include "image/sif/sif.h"
 
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 
 #include <cstring>
 #include <filesystem>
@@ -59,7 +60,10 @@ class SifTest : public testing::Test {
     sys_.BigFilesTemporaryDir = temporary_.Path("a;touch canary;' b");
     std::filesystem::create_directory(sys_.BigFilesTemporaryDir);
   }
-  void TearDown() override { EXPECT_TRUE(std::filesystem::is_empty(sys_.BigFilesTemporaryDir)); }
+  void TearDown() override {
+    EXPECT_TRUE(std::filesystem::is_empty(sys_.BigFilesTemporaryDir));
+    (void)umount(sys_.BigFilesTemporaryDir.c_str());
+  }
 
   std::string squashfs() const {
     Scratch root;
@@ -74,6 +78,8 @@ class SifTest : public testing::Test {
 };
 
 TEST_F(SifTest, BecomesAnImage) {
+  // As on hardened hosts, nothing can be executed there. Only root can have it so; TearDown ends it.
+  (void)mount("none", sys_.BigFilesTemporaryDir.c_str(), "tmpfs", MS_NOEXEC, nullptr);
   const std::string definition =
       "Bootstrap: x\r\n%environment\n  export A=1\n\n# no\n%post\n  ignored\n%runscript\n# kept\n\nexec sh";
   const std::string path = temporary_.Write(
