@@ -54,7 +54,7 @@ Result<Response> Client::Send(const Context& ctx, Request request) {
       return response;
 
     auto resolved = request.url.Resolve(location);
-    if (!resolved) {  // with what would show all of the address
+    if (!resolved) {  // the error itself shows the whole address
       return Errorf("{} {}: failed to parse Location header {}", request.method,
                     Quote(request.url.Redacted()), Quote(Cut(RedactUrl(location), "?").before));
     }
