@@ -348,10 +348,25 @@ TEST(RegistryClient, AsksForTokens) {
     EXPECT_TRUE(put) << put.error().Message();
   }
 
-  tokens.On("GET /token*", {{.body = R"({"token":"s3cret","expires_in":"300"})"}});
-  const auto unreadable = other.Open();
-  ASSERT_FALSE(unreadable);
-  EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
+  const TestAnswer compressed{.headers = {{"Content-Encoding", "br"}}, .body = "\x0b s3cret"};
+  for (const TestAnswer& answer :
+       {TestAnswer{.body = R"({"token":"s3cret","expires_in":"300"})"}, compressed}) {
+    tokens.On("GET /token*", {answer});
+    const auto unreadable = other.Open();
+    ASSERT_FALSE(unreadable);
+    EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
+  }
+
+  // A server that is busy, and compresses for whoever does not say that he wants none of it.
+  other.server.On("GET /v2/r/manifests/v1", {kManifestAnswer});
+  const auto count = std::make_shared<std::atomic<int>>(0);
+  tokens.On("GET /token*", [&, count](const TestRequest& request) {
+    if (++*count < 5) return TestAnswer{.status = 429, .headers = {{"Retry-After", "0"}}};
+    return request.headers.Get("Accept-Encoding") == "identity" ? TestAnswer{.body = R"({"token":"t"})"}
+                                                                : compressed;
+  });
+  const auto patient = other.Open();
+  EXPECT_TRUE(patient) << patient.error().Message();
 }
 
 // Parallel transfers begin with one probe and one token.

@@ -110,6 +110,9 @@ TEST_F(Credentials, AreFound) {
   scratch.Write("run/vantor/auth.json", R"({"credHelpers":{"later.test":"broken"}})");
   Helpers("");
   EXPECT_EQ(Get("later.test/x"), "error getting credentials - err: exit status 3, out: ``");
+  Program("docker-credential-old", "echo The store is old.; exec docker-credential-broken");
+  scratch.Write("run/vantor/auth.json", R"({"credHelpers":{"later.test":"old"}})");
+  EXPECT_EQ(Get("later.test"), "error getting credentials - err: exit status 3, out: `The store is old.`");
 
   sys.DockerAuthConfig.emplace();
   EXPECT_EQ(Get("later.test"), "//");
