@@ -30,6 +30,8 @@ class storageReference : public ImageReference {
   storage::Store& Store() const { return *store_; }
   const std::string& ID() const { return id_; }  // may be empty
   std::shared_ptr<const storageReference> WithID(std::string id) const;
+  // How a user names an image of this store.
+  std::string NameOf(const storage::Image& image) const;
 
   // The image that is meant. Its Digest is the one asked for, else its manifest's.
   Result<storage::Image> resolveImage(const SystemContext& sys) const;
@@ -37,6 +39,7 @@ class storageReference : public ImageReference {
  private:
   std::optional<storage::Image> findByName(const SystemContext& sys) const;
   std::string nameAndID() const;
+  std::string storeName() const;
   std::string policyStore() const;
 
   const std::shared_ptr<const StoreTransport> transport_;
