@@ -40,6 +40,8 @@ constexpr char kProtocolVersion[] = "0.2.6";
 constexpr size_t kMaxRequest = 32 << 10;
 constexpr int kPipeSize = 1 << 20;
 constexpr double kMaxNumber = 9007199254740991;  // the last whole number that JSON readers agree on
+// A registry that sends nothing for so long is not waited for when the client has left.
+constexpr std::chrono::milliseconds kSilence{500};
 
 using Arguments = std::vector<json::Value>;
 
@@ -360,8 +362,8 @@ Result<answer> proxyHandler::startPipe(answer result,
   pipe.reading = std::move(reading);
   pipe.writer = Task([fill = std::move(fill), &pipe, ctx = run_.Get()]() mutable -> Status {
     const Status filled = fill(Poller(ctx), pipe.w.Get());
+    pipe.reading->Cancel();  // first: FinishPipe may be about to poll the number
     if (!filled) pipe.w = Fd();
-    pipe.reading->Cancel();
     return filled;
   });
   if (const Status started = pipe.writer.Started(); !started) {
@@ -426,8 +428,9 @@ Result<answer> proxyHandler::FinishPipe(const Arguments& args) {
   const auto found = activePipes_.find(id);
   if (found == activePipes_.end()) return Errorf("finishpipe: no active pipe {}", id);
   activePipe& pipe = found->second;
-  // A writer that waits for a registry does not notice that the client has left.
-  if (Poller(pipe.reading->Get()).Wait({&pipe.client, 1})) pipe.reading->Cancel();
+  // A writer notices with its next piece that the client has left, but a registry may have fallen silent.
+  const Poller running(pipe.reading->Get());
+  if (running.Wait({&pipe.client, 1}) && running.Wait({}, kSilence)) pipe.reading->Cancel();
   Status result = pipe.writer.Join();
   activePipes_.erase(found);
   TRY(result);

@@ -198,16 +198,18 @@ TEST(Proxy, LetsADownloadBeGivenUp) {
   proxy.Call("Initialize");
   ASSERT_EQ(proxy.Call("OpenImage", Quote("docker://" + registry.Host() + "/app")).Shown(), "1");
   const struct {
-    std::string sent, error;
+    std::string sent, late, error;
   } cases[] = {
-      {content.substr(1), "write: broken pipe"},
-      {content, ""},
-      {std::string(content.size(), 'y'), "corrupted blob, expecting " + layer},
+      {content.substr(1), "", "write: broken pipe"},
+      {content, "", ""},
+      {content, "1\r\nx\r\n", "expected 100000 bytes in blob, got 100001"},
+      {std::string(content.size(), 'y'), "", "corrupted blob, expecting " + layer},
   };
   for (const auto& c : cases) {
     registry.On("GET /v2/app/blobs/" + layer,
                 {{.raw = fmt::format("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n{:x}\r\n{}\r\n",
                                      c.sent.size(), c.sent),
+                  .late = c.late,
                   .then = http::Then::kStall}});
     for (const bool asks_first : {false, true}) {
       Reply reply = proxy.Call("GetBlob", fmt::format("1,\"{}\",{}", layer, content.size()));
