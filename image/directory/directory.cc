@@ -94,8 +94,8 @@ class dirImageSource : public ImageSource {
 
   Result<std::vector<Signature>> GetSignaturesWithFormat(const Context& ctx,
                                                          const InstanceDigest& instance) override {
-    // No digest tells what a signature has to be, and copies publish it. In a stranger's directory it could
-    // be a link to any of the user's files.
+    // No digest tells what a signature has to be, and copies publish it: in a stranger's directory it could
+    // be a link to any of the user's files. Only an absent file ends the list, not a link that leads nowhere.
     const Fd directory = TRY(Open(ref_->ResolvedPath(), O_PATH | O_DIRECTORY));
     std::vector<Signature> signatures;
     Budget budget(limits::kSignatures);
@@ -104,7 +104,8 @@ class dirImageSource : public ImageSource {
       const Status present = Lexists(path);
       if (!present && IsNotExist(present.error())) return signatures;
       FileReader file(TRY(OpenRegularInRoot(directory.Get(), path::Base(path)),
-                          "opening signature {} without leaving its directory", Quote(path)));
+                          "opening signature {} without leaving its directory", Quote(path)),
+                      path);
       const std::string blob = TRY(ReadAtMost(file, limits::kManifest));
       signatures.push_back(TRY(signature::FromBlob(blob), "parsing signature {}", Quote(path)));
       TRY(budget.Take(signature::MemorySize(signatures.back())), "reading signature {}", Quote(path));

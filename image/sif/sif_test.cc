@@ -10,6 +10,7 @@
 #include "base/task.h"
 #include "image/manifest/config.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 #include "tests/support/variable.h"
 
@@ -78,8 +79,6 @@ class SifTest : public testing::Test {
 };
 
 TEST_F(SifTest, BecomesAnImage) {
-  // As on hardened hosts, nothing can be executed there. Only root can have it so; TearDown ends it.
-  (void)mount("none", sys_.BigFilesTemporaryDir.c_str(), "tmpfs", MS_NOEXEC, nullptr);
   const std::string definition =
       "Bootstrap: x\r\n%environment\n  export A=1\n\n# no\n%post\n  ignored\n%runscript\n# kept\n\nexec sh";
   const std::string path = temporary_.Write(
@@ -95,6 +94,11 @@ TEST_F(SifTest, BecomesAnImage) {
   EXPECT_EQ(Scratch().Run("tar -xOf " + layer + " ./etc/motd ./gandro/runscript"),
             "hello\n#!/bin/bash\nexport A=1\n# kept\n\nexec sh\n");
   EXPECT_EQ(Scratch().Run("tar --numeric-owner -tvf " + layer + " | grep -vc ' 0/0 ' || true"), "0\n");
+
+  // Hardened hosts let nothing be executed there. Only root can have it so; TearDown ends it.
+  (void)mount("none", sys_.BigFilesTemporaryDir.c_str(), "tmpfs", MS_NOEXEC, nullptr);
+  const auto hardened = image_testing::Read(**NewReference(path), sys_);
+  EXPECT_TRUE(hardened) << MessageOf(hardened);
 }
 
 TEST_F(SifTest, RefusesBrokenFiles) {

@@ -78,17 +78,17 @@ std::string_view withoutPadding(std::string_view text) {
 }
 
 // Whether the URI means this token. Where several have one label, what their makers gave them tells them
-// apart; people copy that in either letter case.
+// apart; people copy that in either letter case, or leave it empty.
 bool isMeant(const Pkcs11Uri& uri, const CK_TOKEN_INFO& token) {
   const auto text = [](const auto& field) {
     return withoutPadding({reinterpret_cast<const char*>(field), sizeof field});
   };
   const auto fits = [&](const char* attribute, const auto& field) {
-    const auto wanted = uri.PathAttribute(attribute);
-    return !wanted || EqualFold(withoutPadding(*wanted), text(field));
+    const std::string wanted = uri.PathAttribute(attribute).value_or("");
+    return wanted.empty() || EqualFold(withoutPadding(wanted), text(field));
   };
   const auto label = uri.PathAttribute("token");
-  return (!label || *label == text(token.label)) && fits("serial", token.serialNumber) &&
+  return (!label || withoutPadding(*label) == text(token.label)) && fits("serial", token.serialNumber) &&
          fits("model", token.model) && fits("manufacturer", token.manufacturerID);
 }
 

@@ -151,7 +151,7 @@ TEST_F(Pkcs11Tokens, AreToldApartUnderOneLabel) {
       {"token=t;serial=" + one[1], "2222", refused},
       {"token=t;serial=" + other[1], "2222", found},
       {"token=t;serial=" + one[1], "1111", found},
-      {"token=t;serial=" + scratch.Run("tr a-f A-F", one[1]) + "%20", "1111", found},
+      {"token=t%00;serial=" + scratch.Run("tr a-f A-F", one[1]) + "%20;model=", "1111", found},
       {"token=t;model=SoftHSM%20v2;manufacturer=SoftHSM%20project", "2222", found},
       {"token=t;model=SoftHSM", "2222", refused},
       {"token=t;manufacturer=SoftHSM", "2222", refused},
