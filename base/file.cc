@@ -579,15 +579,15 @@ bool AtomicFileWriter::keep() {
     all &= before.st_gid != kNobody && fchown(fd_.Get(), kSame, before.st_gid) == 0;
   if (before.st_uid != now.st_uid)
     all &= before.st_uid != kNobody && fchown(fd_.Get(), before.st_uid, kSame) == 0;
-  // The directory may have given the new file one of its own.
+  // The directory may have given the new file a label and an access list of its own.
   const auto keep_attribute = [&](const char* name) {
     const std::string value = attribute(target_, name);
     if (value == attribute(temporary_, name)) return true;
     return (value.empty() ? fremovexattr(fd_.Get(), name)
                           : fsetxattr(fd_.Get(), name, value.data(), value.size(), 0)) == 0;
   };
-  // A system without labels, and a container with one, refuse those of others. That is the same for every new
-  // file, and no reason to overwrite the old one.
+  // Where labels are off, and in most containers, no file can be given another one. That is no reason to
+  // overwrite the old file.
   keep_attribute("security.selinux");
   if (options_.KeepMode) {
     mode_ = before.st_mode & 07777;
