@@ -183,8 +183,8 @@ Result<dockerClient::bearerToken> dockerClient::requestToken(const Context& ctx,
     response = TRY(session_->http.Send(ctx, request));
   } while (TRY(back_off.Again(ctx, response)));
   TRY(httpResponseToError(response, purpose));
-  const auto plain =
-      TRY(compression::AutoDecompress(ctx, std::move(response.body)));  // some compress all the same
+  // Some servers compress all the same.
+  const auto plain = TRY(compression::AutoDecompress(ctx, std::move(response.body)));
   const std::string body = TRY(ReadAtMost(*plain.stream, limits::kAuthToken));
 
   const auto answer = json::Decode<TokenAnswer>(body);
