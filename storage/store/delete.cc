@@ -182,20 +182,17 @@ Status Store::DeleteLayer(const std::string& identifier) {
 }
 
 Result<std::vector<Image>> Store::DeleteLostLayer(const std::string& id) {
-  const Result<storage::Layer> lost = Layer(id);
-  if (!lost) return {};
   const std::shared_ptr<drivers::Driver> driver = TRY(GraphDriver());
-  if (TRY(driver->HasFiles(lost->ID))) return {};
+  if (!Layer(id) || TRY(driver->HasFiles(id))) return {};
   Locks locks;
   layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
-  if (TRY(driver->HasFiles(lost->ID))) return {};  // somebody else has made it anew
+  if (TRY(driver->HasFiles(id))) return {};  // somebody else has made it anew
 
-  const std::vector<std::string> going = withThoseAbove(*layers, lost->ID);
-  const auto goes = [&going](const std::string& layer) { return InSlice(going, layer); };
+  const std::vector<std::string> going = withThoseAbove(*layers, id);
   std::vector<storage::Image> users;
   for (const auto& store : state_->rwImageStores) {
     for (const storage::Image* image : store->View()) {
-      if (goes(image->TopLayer) || std::ranges::any_of(image->MappedTopLayers, goes)) users.push_back(*image);
+      if (InSlice(going, image->TopLayer)) users.push_back(*image);
     }
   }
   const auto stays = [&](const std::string& layer) {

@@ -234,7 +234,8 @@ TEST(StoreOnOverlay, ALayerWithoutItsBaseMakesRoomUnlessItIsNeeded) {
     const char* left;
   };
   const Case cases[] = {
-      {"sound", "", "", "", "lost above other"},
+      {"sound, though the links to our own layers are lost", "", "rm graph/overlay/l/*", "",
+       "lost above other"},
       {"lost", kRemake, "", "", "other"},  // which is lost, too, but not in the way
       {"needed by an image", kRemake, "", "above", "lost above other image"},
       {"below one of another image store", kRemake, "rm -r graph/overlay/above", "", "lost above other"},
@@ -253,6 +254,7 @@ TEST(StoreOnOverlay, ALayerWithoutItsBaseMakesRoomUnlessItIsNeeded) {
     store.scratch.Run(c.own);
 
     const std::vector<Image> needed_by = Must(store->DeleteLostLayer("lost"));
+    Must(store->DeleteLostLayer("above"));
     Store::NameList left;
     for (const Layer& layer : Must(store->Layers())) {
       if (!layer.ReadOnly) left.push_back(layer.ID);

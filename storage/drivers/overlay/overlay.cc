@@ -172,12 +172,9 @@ Result<bool> Driver::HasFiles(const std::string& id) {
   const layerDirectory layer = layout_.dir2(id);
   if (!TRY(isThere(layer / "diff"))) return false;
   const std::vector<std::string> lowers = TRY(readLowers(layer));
-  const std::lock_guard lock(foundMutex_);
   const auto all_there = [&]() -> Result<bool> {
     for (const std::string& lower : lowers) {
-      if (found_.contains(lower)) continue;
       if (!TRY(isThere(layout_.dir2(lower).path))) return false;
-      found_.insert(lower);
     }
     return true;
   };
