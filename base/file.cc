@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -521,6 +522,14 @@ Result<std::pair<Fd, std::string>> createTemporary(const std::string& prefix) {
   return std::pair(std::move(fd), std::move(name));
 }
 
+// Empty where the file has none.
+std::string attribute(const std::string& path, const char* name) {
+  std::string value(XATTR_SIZE_MAX, '\0');
+  const ssize_t size = getxattr(path.c_str(), name, value.data(), value.size());
+  value.resize(size < 0 ? 0 : static_cast<size_t>(size));
+  return value;
+}
+
 std::string unfinishedPrefix(const std::string& file) { return ".tmp-" + path::Base(file); }
 
 std::string temporaryPrefix(const std::string& directory, std::string_view prefix) {
@@ -550,10 +559,41 @@ void AtomicFileWriter::discard() {
 
 Result<std::unique_ptr<AtomicFileWriter>> AtomicFileWriter::New(const std::string& path, mode_t mode,
                                                                 const AtomicWriteOptions& options) {
-  const std::string target = TRY(path::Absolute(path));
+  std::string target = TRY(path::Absolute(path));
+  if (options.KeepOwner) target = RealPath(target).value_or(target);
   auto [fd, temporary] = TRY(createTemporary(path::Join(path::Dir(target), unfinishedPrefix(target))));
-  return std::unique_ptr<AtomicFileWriter>(
+  std::unique_ptr<AtomicFileWriter> writer(
       new AtomicFileWriter(std::move(fd), std::move(temporary), target, mode, options));
+  if (options.KeepOwner) writer->keeps_all_ = writer->keep();
+  return writer;
+}
+
+bool AtomicFileWriter::keep() {
+  const Fd old(open(target_.c_str(), O_PATH | O_CLOEXEC));
+  struct stat before, now;
+  if (!old || fstat(old.Get(), &before) != 0 || fstat(fd_.Get(), &now) != 0) return true;
+  bool all = S_ISREG(before.st_mode) && mountId(old.Get()) == mountId(fd_.Get());
+  // The second stands for all who have no ID in our user namespace, and would be somebody else there.
+  constexpr id_t kSame = -1, kNobody = 65534;
+  if (before.st_gid != now.st_gid)
+    all &= before.st_gid != kNobody && fchown(fd_.Get(), kSame, before.st_gid) == 0;
+  if (before.st_uid != now.st_uid)
+    all &= before.st_uid != kNobody && fchown(fd_.Get(), before.st_uid, kSame) == 0;
+  // The directory may have given the new file a label and an access list of its own.
+  const auto keep_attribute = [&](const char* name) {
+    const std::string value = attribute(target_, name);
+    if (value == attribute(temporary_, name)) return true;
+    return (value.empty() ? fremovexattr(fd_.Get(), name)
+                          : fsetxattr(fd_.Get(), name, value.data(), value.size(), 0)) == 0;
+  };
+  // Where labels are off, and in most containers, no file can be given another one. That is no reason to
+  // overwrite the old file.
+  keep_attribute("security.selinux");
+  if (options_.KeepMode) {
+    mode_ = before.st_mode & 07777;
+    all &= keep_attribute("system.posix_acl_access");
+  }
+  return all;
 }
 
 Status AtomicFileWriter::Write(std::string_view data) {

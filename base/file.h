@@ -143,6 +143,10 @@ Status RemoveAllAt(int directory, const std::string& name, const std::string& pa
 struct AtomicWriteOptions {
   bool NoSync = false;          // no data sync before the rename
   bool ExplicitCommit = false;  // Close without Commit leaves the target as it was
+  // Links to an old file stay, and the new one gets its owner and its security label, as far as we may give
+  // them.
+  bool KeepOwner = false;
+  bool KeepMode = false;  // with KeepOwner: mode and access list, too; `mode` is for a file that is new
 };
 
 // Replaces a file in one step: the target has its old content or all of the new one, never a part. The data
@@ -161,9 +165,13 @@ class AtomicFileWriter : public Writer {
   // When the data was written last; zero until the commit got that far.
   Time ModTime() const { return modified_; }
   int Descriptor() const { return fd_.Get(); }
+  // Whether the new file can take the old one's place, with the owner and access that it was to keep. Where
+  // that matters, the old one can only be overwritten otherwise.
+  bool KeepsAll() const { return keeps_all_; }
 
  private:
   AtomicFileWriter(Fd fd, std::string temporary, std::string target, mode_t mode, AtomicWriteOptions options);
+  bool keep();
   void discard();
 
   Fd fd_;
@@ -171,6 +179,7 @@ class AtomicFileWriter : public Writer {
   std::string target_;
   mode_t mode_;
   AtomicWriteOptions options_;
+  bool keeps_all_ = true;
   Time modified_;
   std::optional<Error> failed_;
 };

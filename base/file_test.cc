@@ -65,6 +65,21 @@ TEST_F(FileTest, ReplacesInOneStep) {
   EXPECT_EQ(names, "d f ");
 }
 
+// 65534 is how a user namespace shows those whom it does not know, and somebody else inside it.
+TEST_F(FileTest, KeepsAnOwnerWhoIsKnown) {
+  if (geteuid() != 0) GTEST_SKIP() << "giving files away needs root";
+  for (const uid_t owner : {4711, 65534}) {
+    write("f", "old");
+    ASSERT_EQ(chown(in("f").c_str(), owner, owner), 0);
+    const auto writer = *AtomicFileWriter::New(in("f"), 0600, {.KeepOwner = true});
+    EXPECT_EQ(writer->KeepsAll(), owner == 4711);
+    ASSERT_TRUE(writer->Commit());
+    struct stat info;
+    ASSERT_EQ(stat(in("f").c_str(), &info), 0);
+    EXPECT_EQ(info.st_uid, owner == 4711 ? owner : 0);
+  }
+}
+
 TEST_F(FileTest, OpensNothingOutsideTheRoot) {
   ASSERT_TRUE(MkdirAll(in("root/etc"), 0755) && MkdirAll(in("root/a/b"), 0755));
   write("secret", "outside");

@@ -61,6 +61,7 @@ Result<std::string> LookPath(const std::string& program) {
 
 namespace {
 std::optional<rlimit> former_descriptor_limit;
+constexpr int kWriteSignals[] = {SIGPIPE, SIGXFSZ};
 }  // namespace
 
 void RaiseDescriptorLimit() {
@@ -69,6 +70,10 @@ void RaiseDescriptorLimit() {
   const rlimit former = limit;
   limit.rlim_cur = limit.rlim_max;
   if (setrlimit(RLIMIT_NOFILE, &limit) == 0) former_descriptor_limit = former;
+}
+
+void IgnoreWriteSignals() {
+  for (const int signal : kWriteSignals) std::signal(signal, SIG_IGN);
 }
 
 namespace {
@@ -115,7 +120,7 @@ std::vector<std::string> withoutRepeated(const std::vector<std::string>& environ
   for (int signal = 1; signal < NSIG; ++signal) {
     struct sigaction action;
     if (sigaction(signal, nullptr, &action) != 0) continue;
-    const bool own = signal == SIGPIPE || signal == SIGXFSZ;
+    const bool own = std::ranges::count(kWriteSignals, signal) > 0;
     if (action.sa_handler == SIG_DFL || (action.sa_handler == SIG_IGN && !own)) continue;
     action = {};
     action.sa_handler = SIG_DFL;

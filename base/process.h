@@ -24,6 +24,9 @@ inline constexpr int kNull = -1;  // for a standard stream: /dev/null
 // Lets this program open as many files as it may: walking a tree takes a descriptor for each level, and the
 // usual limit is for programs that use select(). What it starts gets the former limit. Called by main, once.
 void RaiseDescriptorLimit();
+// Lets this program go on where SIGPIPE or SIGXFSZ would end it: a reader that has gone and a file beyond the
+// limit are errors like any other. What it starts gets both signals back. Called by main, once.
+void IgnoreWriteSignals();
 
 struct ProcessCommand {
   std::string program;                 // with a slash: that file; else it is searched on PATH

@@ -138,7 +138,12 @@ std::string assemble(const Url& url, std::string_view password) {
 }  // namespace
 
 std::string Url::String() const { return assemble(*this, password ? UrlEscape(password->Reveal()) : ""); }
-std::string Url::Redacted() const { return assemble(*this, "xxxxx"); }
+std::string Url::Redacted() const {
+  if (!secret_query) return assemble(*this, "xxxxx");
+  Url shown = *this;
+  shown.query.clear();
+  return assemble(shown, "xxxxx");
+}
 
 std::string Url::Hostname() const {
   std::string_view name = std::string_view(host).substr(0, portColon(host));

@@ -20,13 +20,16 @@ struct Url {
   std::string path;      // begins with '/' when there is a host, or is empty
   std::string query;     // without '?'
   std::string fragment;  // without '#'
+  // Whoever knows the query may read what lies there, as in many a redirect.
+  bool secret_query = false;
 
   // An absolute address or a reference relative to one. Refuses control characters, blanks in the host, ports
   // that are no numbers and broken escapes: `parse "http://a:b": invalid port ":b" after host`.
   static Result<Url> Parse(std::string_view text);
 
-  std::string String() const;    // with the password: for requests only
-  std::string Redacted() const;  // with "xxxxx" in place of the password: for people
+  std::string String() const;  // with the password: for requests only
+  // With "xxxxx" in place of the password and without a secret query: for people.
+  std::string Redacted() const;
   bool HasUser() const { return !user.empty() || password; }
 
   std::string Hostname() const;  // the host without port and brackets

@@ -19,6 +19,17 @@ Error wrongAt(const YAML::Mark& mark, std::string what) {
 bool isQuoted(const YAML::Node& node) { return node.Tag() == "!"; }
 bool isMergeKey(const YAML::Node& key) { return key.IsScalar() && key.Scalar() == "<<" && !isQuoted(key); }
 
+// Whether a quote is still open after the last line. The library takes it for closed there, and so the rest
+// of the file for one text. But it refuses the mark that ends a document between quotes.
+bool endsInQuotes(const std::string& document) {
+  try {
+    YAML::Load(document + "\n...");
+    return false;
+  } catch (const YAML::Exception& error) {
+    return error.msg == YAML::ErrorMsg::DOC_IN_SCALAR;
+  }
+}
+
 }  // namespace
 
 struct YamlValue::Node {
@@ -37,6 +48,7 @@ class YamlValue::Expander {
   Result<YamlValue> Expand(const YAML::Node& from, int depth) {
     Node node{
         .type = from.Type(), .line = lineOf(from.Mark()), .quoted = isQuoted(from), .text = from.Scalar()};
+    last_line_ = node.line;
     size_ += std::ssize(node.text) + static_cast<int64_t>(sizeof node);
     if (size_ > limits::kYamlExpansion) return wrongAt(from.Mark(), "the document expands to too much");
     if (depth > limits::kYamlDepth) return wrongAt(from.Mark(), "the document is nested too deeply");
@@ -47,6 +59,8 @@ class YamlValue::Expander {
     }
     return YamlValue(std::move(node));
   }
+
+  int LastLine() const { return last_line_; }  // where the last value begins
 
  private:
   // A mapping's own keys win over merged ones, and of those the earlier.
@@ -77,13 +91,18 @@ class YamlValue::Expander {
   }
 
   int64_t size_ = 0;
+  int last_line_ = 1;
 };
 
 YamlValue::YamlValue(Node node) : node_(std::make_shared<const Node>(std::move(node))) {}
 
 Result<YamlValue> YamlValue::Parse(std::string_view text) {
+  const std::string whole(text);
   try {
-    return Expander().Expand(YAML::Load(std::string(text)), 0);
+    Expander expander;
+    YamlValue document = TRY(expander.Expand(YAML::Load(whole), 0));
+    if (endsInQuotes(whole)) return Error::Of(YamlError{expander.LastLine(), "a quote is not closed"});
+    return document;
   } catch (const YAML::Exception& error) {
     return wrongAt(error.mark, error.msg);
   }

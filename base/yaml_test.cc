@@ -33,6 +33,9 @@ TEST(Yaml, WritesOutAliasesAndMergesWithinBounds) {
       {"it:\n  x: 1\n  x: 2", "line 3: \"x\" is defined twice"},
       {"it:\n  x: [1]", "line 2: a text is expected"},
       {"\nit: {", "line 2: end of map flow not found"},
+      {"it:\n  x: \"a\n  y: b\n", "line 2: a quote is not closed"},
+      {"it:\n  x: 'a\n  y: b\n  ", "line 2: a quote is not closed"},
+      {"it:\n  x: |+\n    \"a\n\n", "x=\"a\n\n"},
       {"it: &it {<<: *it}", "the document is nested too deeply"},
       {vast, "the document expands to too much"},
   };

@@ -46,12 +46,13 @@ const uint8_t* skip_gzip_header(const uint8_t* in, const uint8_t* end, void (*er
   return in;
 }
 
-// A damaged stream may well decode, to another kernel.
+// A damaged stream may well decode, to another kernel, and one of several gzip members to a part of it.
 bool fits_gzip_trailer(const inflate_stream& stream, const uint8_t* output) {
   uint32_t trailer[2];  // checksum and size
   if (stream.in_end - stream.in < ptrdiff_t{sizeof(trailer)}) return false;
   memcpy(trailer, stream.in, sizeof(trailer));
-  return trailer[0] == crc32(output, stream.out) && trailer[1] == uint32_t(stream.out - output);
+  return stream.out == stream.out_end && trailer[0] == crc32(output, stream.out) &&
+         trailer[1] == unpacked_kernel_size;
 }
 
 bool unpack(uint8_t* output, void (*error)(const char*)) {

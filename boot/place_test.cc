@@ -118,6 +118,7 @@ TEST_F(Place, PackedDataThatDoesNotDecodeIsTheCallersAffair) {
   other[0x600000] ^= 1;
   other = Gzip(other);  // with the checksum and the size of the right one:
   other.replace(other.size() - 8, 8, packed.substr(packed.size() - 8));
+  const std::string members = Gzip(payload.substr(0, 0x600000)) + Gzip(payload.substr(0x600000));
   const struct {
     std::string packed, message;
     size_t unpacked;
@@ -129,6 +130,7 @@ TEST_F(Place, PackedDataThatDoesNotDecodeIsTheCallersAffair) {
       {damaged, "uncompression error", payload.size()},
       {packed, "uncompression error", payload.size() - 1},
       {other, "uncompression error", payload.size()},
+      {members, "uncompression error", payload.size()},
       {packed.substr(0, packed.size() - 1), "uncompression error", payload.size()},
       {packed.substr(0, packed.size() - 1) + 'x', "uncompression error", payload.size()},
       {Gzip(payload, "kernel"), "", payload.size()},

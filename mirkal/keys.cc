@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/crypto.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/openpgp/key.h"
@@ -58,6 +59,17 @@ struct Recipients {
   std::vector<std::string> providers;
 };
 
+Result<std::string> readRecipientFile(const std::string& path) {
+  std::string text = TRY(ReadFile(path, kFileLimit), "Unable to read file");
+  // Whoever puts the keys of a team into one file must hear of it now, not when the others find no access.
+  std::string_view rest = text;
+  const auto first = crypto::TakePem(rest);
+  if (first && rest.find(fmt::format("-----BEGIN {}-----", first->type)) != rest.npos) {
+    LogWarning("Only the first {} in {} gets access", ToLower(first->type), path);
+  }
+  return text;
+}
+
 Result<Recipients> processRecipientKeys(const std::vector<std::string>& recipients) {
   Recipients result;
   for (const std::string& recipient : recipients) {
@@ -69,15 +81,15 @@ Result<Recipients> processRecipientKeys(const std::vector<std::string>& recipien
     } else if (protocol == "provider") {
       result.providers.push_back(value);
     } else if (protocol == "jwe") {
-      const std::string text = TRY(ReadFile(value, kFileLimit), "Unable to read file");
+      const std::string text = TRY(readRecipientFile(value));
       if (!keywrap::ParsePublicKey(text, "")) return Errorf("File provided is not a public key");
       result.jwe.emplace_back(text);
     } else if (protocol == "pkcs7") {
-      const std::string text = TRY(ReadFile(value, kFileLimit), "Unable to read file");
+      const std::string text = TRY(readRecipientFile(value));
       if (!keywrap::ParseCertificate(text, "")) return Errorf("File provided is not an x509 cert");
       result.certificates.emplace_back(text);
     } else if (protocol == "pkcs11") {
-      const std::string text = TRY(ReadFile(value, kFileLimit), "Unable to read file");
+      const std::string text = TRY(readRecipientFile(value));
       if (pkcs11::ParsePkcs11KeyFile(text)) {
         result.pkcs11_files.emplace_back(text);
       } else if (keywrap::ParsePublicKey(text, "")) {

@@ -53,8 +53,13 @@ Result<Response> Client::Send(const Context& ctx, Request request) {
     if (!options_.follow_redirects || location.empty() || !redirects(response.status, request))
       return response;
 
-    const Url next = TRY(request.url.Resolve(location), "{} {}: failed to parse Location header {}",
-                         request.method, Quote(request.url.Redacted()), Quote(location));
+    auto resolved = request.url.Resolve(location);
+    if (!resolved) {  // the error itself shows the whole address
+      return Errorf("{} {}: failed to parse Location header {}", request.method,
+                    Quote(request.url.Redacted()), Quote(Cut(RedactUrl(location), "?").before));
+    }
+    Url& next = *resolved;
+    next.secret_query = true;
     if (followed == kMostRedirects)
       return Errorf("{} {}: stopped after {} redirects", request.method, Quote(next.Redacted()),
                     kMostRedirects);
@@ -66,7 +71,7 @@ Result<Response> Client::Send(const Context& ctx, Request request) {
       for (const char* secret : {"Authorization", "Cookie", "Proxy-Authorization", "WWW-Authenticate"})
         request.headers.Remove(secret);
     }
-    request.url = next;
+    request.url = std::move(next);
   }
 }
 

@@ -114,7 +114,7 @@ struct Response {
   std::string status_text;  // "404 Not Found"; HTTP/2 sends no words, there it is the standard phrase
   Headers headers;
   std::string method;          // of the request that this answers
-  Url url;                     // after redirects
+  Url url;                     // after redirects, and then with a secret query
   std::unique_ptr<Body> body;  // never null
 
   int64_t ContentLength() const;  // -1 when absent or not a number
@@ -179,7 +179,8 @@ class Client {
   ~Client();
 
   // Returns as soon as the answer's header is there and the request's body was sent or refused. Errors read
-  // `GET "https://host/path": <cause>`, with the password of the URL masked.
+  // `GET "https://host/path": <cause>`, with the password of the URL masked, and after a redirect without its
+  // query.
   Result<Response> Send(const Context& ctx, Request request);
 
   void CloseIdle();

@@ -479,6 +479,24 @@ TEST(Http, Redirects) {
   const auto loop = client.Send({}, {.url = server.At("/loop")});
   ASSERT_FALSE(loop);
   EXPECT_TRUE(loop.error().Message().ends_with("stopped after 10 redirects"));
+
+  // A blob store gives its content to whoever knows the query.
+  other.On("GET /blob?key=s3cret", {TestAnswer()});
+  const std::pair<std::string, std::string> places[] = {
+      {other.At("/blob?key=s3cret").String(), "200 " + other.At("/blob").String()},
+      {"http://127.0.0.1:1/blob?key=s3cret",
+       "GET \"http://127.0.0.1:1/blob\": could not connect: connection refused"},
+      {"http://h:x/blob?key=s3cret",
+       fmt::format("GET \"{}\": failed to parse Location header \"http://h:x/blob\"",
+                   server.At("/signed").String())},
+      {"signed?key=s3cret",
+       fmt::format("GET \"{}\": stopped after 10 redirects", server.At("/signed").String())},
+  };
+  for (const auto& [location, shown] : places) {
+    server.On("GET /signed*", {{.status = 307, .headers = {{"Location", location}}}});
+    const auto got = client.Send({}, {.url = server.At("/signed")});
+    EXPECT_EQ(got ? fmt::format("{} {}", got->status, got->url.Redacted()) : got.error().Message(), shown);
+  }
 }
 
 TEST(Http, ShowsTheCertificateThatIsWanted) {

@@ -1,6 +1,7 @@
 #include "image/copy/copy.h"
 
 #include "base/file.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "cmd/ferrik/app.h"
 #include "cmd/ferrik/signing_options.h"
@@ -99,6 +100,9 @@ Status copyOptions::copyImage(signature::PolicyContext& policy, const commandlin
     options.SignIdentity = TRY(reference::ParseNamed(signIdentity), "Could not parse --sign-identity");
   }
   destImage.warnAboutIneffectiveOptions(destination->Transport());
+  if (!additionalTags.empty() && destination->Transport().Name() != "docker-archive") {
+    LogWarning("--additional-tag can only be used if the destination transport is 'docker-archive'");
+  }
 
   options.RemoveSignatures = removeSignatures;
   options.PreserveDigests = preserveDigests;

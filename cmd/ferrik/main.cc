@@ -37,8 +37,7 @@ void openStandardDescriptors() {
 
 int main(int argc, char** argv) {
   openStandardDescriptors();
-  // A reader that has gone and a file beyond the limit are errors like any other.
-  for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
+  IgnoreWriteSignals();
   RaiseDescriptorLimit();
 
   // What this program runs when it is started again under another name.

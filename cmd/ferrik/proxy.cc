@@ -2,7 +2,8 @@
 // message with a method and its arguments in JSON, and gets one message as its reply; what is big (a
 // manifest, a configuration, a blob) comes through a pipe whose read end travels with the reply. The client
 // reads the pipe and then calls FinishPipe, whose reply says whether the data was complete and genuine. The
-// write end here is closed by that, or by a failure: the end of the data alone tells the client nothing.
+// write end here is closed by that, or by a failure: the end of the data alone tells the client nothing. Who
+// gives the data up closes the read end, before or while FinishPipe waits for a registry.
 //
 // One thread answers the requests, one after the other. Each pipe is filled by a task of its own, which may
 // outlive the image that it reads (CloseImage) but not the run.
@@ -39,6 +40,8 @@ constexpr char kProtocolVersion[] = "0.2.6";
 constexpr size_t kMaxRequest = 32 << 10;
 constexpr int kPipeSize = 1 << 20;
 constexpr double kMaxNumber = 9007199254740991;  // the last whole number that JSON readers agree on
+// A registry that sends nothing for so long is not waited for when the client has left.
+constexpr std::chrono::milliseconds kSilence{500};
 
 using Arguments = std::vector<json::Value>;
 
@@ -107,8 +110,10 @@ struct openImage {
 };
 
 struct activePipe {
-  Fd w;         // closed when the writer fails: the client may wait for data that will never come
-  Task writer;  // gives the pipe's error
+  Fd w;           // closed when the writer fails: the client may wait for data that will never come
+  pollfd client;  // the number of `w`, to notice that the client has closed its end
+  std::unique_ptr<Cancelable> reading;  // of the data: ends with the writer, or when the client has left
+  Task writer;                          // gives the pipe's error
 };
 
 // All of the data, into a pipe whose reader may take its time.
@@ -166,7 +171,8 @@ class proxyHandler {
   Result<openImage*> parseImageFromID(const json::Value& id);
   Result<Image*> cacheTargetManifest(openImage& image);
   Result<manifest::ImageConfig> config(const Arguments& args);
-  Result<answer> startPipe(answer result, UniqueFunction<Status(const Poller& poller, int fd)> fill);
+  Result<answer> startPipe(answer result, UniqueFunction<Status(const Poller& poller, int fd)> fill,
+                           std::unique_ptr<Cancelable> reading = std::make_unique<Cancelable>());
   Result<answer> returnBytes(answer result, std::string bytes);
 
   const globalOptions& global_;
@@ -342,7 +348,8 @@ Result<answer> proxyHandler::GetLayerInfo(const Arguments& args) {
 // ---- Pipes ----
 
 Result<answer> proxyHandler::startPipe(answer result,
-                                       UniqueFunction<Status(const Poller& poller, int fd)> fill) {
+                                       UniqueFunction<Status(const Poller& poller, int fd)> fill,
+                                       std::unique_ptr<Cancelable> reading) {
   auto [read, write] = TRY(MakeDescriptorPipe());
   if (fcntl(write.Get(), F_SETFL, O_NONBLOCK) != 0) return MakeSystemError(errno, "fcntl");
   fcntl(write.Get(), F_SETPIPE_SZ,
@@ -350,10 +357,13 @@ Result<answer> proxyHandler::startPipe(answer result,
   result.pipe = std::move(read);
   result.pipeid = ++pipeSerial_;
   activePipe& pipe = activePipes_[result.pipeid];
+  pipe.client = {write.Get(), 0, 0};  // POLLERR comes unasked
   pipe.w = std::move(write);
-  pipe.writer = Task([fill = std::move(fill), &w = pipe.w, ctx = run_.Get()]() mutable -> Status {
-    const Status filled = fill(Poller(ctx), w.Get());
-    if (!filled) w = Fd();
+  pipe.reading = std::move(reading);
+  pipe.writer = Task([fill = std::move(fill), &pipe, ctx = run_.Get()]() mutable -> Status {
+    const Status filled = fill(Poller(ctx), pipe.w.Get());
+    pipe.reading->Cancel();  // first: FinishPipe may be about to poll the number
+    if (!filled) pipe.w = Fd();
     return filled;
   });
   if (const Status started = pipe.writer.Started(); !started) {
@@ -378,17 +388,25 @@ Result<answer> proxyHandler::GetBlob(const Arguments& args) {
   uint64_t size = TRY(parseUint64(args[2]));
   const digest::Digest digest = TRY(digest::Parse(*text));
   const BlobInfo info{.Digest = digest, .Size = static_cast<int64_t>(size)};
-  BlobStream blob = TRY((*image->src)->GetBlob(run_.Get(), info, *cache_));
+  auto reading = std::make_unique<Cancelable>(run_.Get());
+  BlobStream blob = TRY((*image->src)->GetBlob(reading->Get(), info, *cache_));
   if (info.Size == -1 && image->unmeasured.contains(digest)) size = static_cast<uint64_t>(blob.Size);
   // A client that reads as fast as a file gives never lets the writer wait, which would notice the end.
   auto stream = WhileRunning(run_.Get(), WithOwner(std::move(blob.Stream), image->src));
-  auto copy = [stream = std::move(stream), stated = blob.Size, digest, size](const Poller& poller,
-                                                                             int fd) mutable -> Status {
+  auto copy = [stream = std::move(stream), ctx = reading->Get(), stated = blob.Size, digest, size](
+                  const Poller& poller, int fd) mutable -> Status {
     const auto source = std::move(stream);  // closed when the data is through
     digest::Hasher hasher(digest.Algorithm());
     std::string buffer(kPipeSize, '\0');
     uint64_t copied = 0;
-    while (const size_t n = TRY(source->Read(buffer))) {
+    while (true) {
+      Result<size_t> read = source->Read(buffer);
+      if (!read && ctx.Ended()) {  // the client has left, perhaps with all that it wanted
+        if (copied == size) break;
+        return MakeSystemError(EPIPE, "write");
+      }
+      const size_t n = TRY(read);
+      if (n == 0) break;
       const std::string_view data(buffer.data(), std::min<uint64_t>(n, size - copied));
       hasher.Update(data);
       TRY(writeToPipe(poller, fd, data));
@@ -401,16 +419,20 @@ Result<answer> proxyHandler::GetBlob(const Arguments& args) {
     if (copied != size) return Errorf("expected {} bytes in blob, got {}", size, copied);
     return {};
   };
-  return startPipe(valueOf(blob.Size), std::move(copy));
+  return startPipe(valueOf(blob.Size), std::move(copy), std::move(reading));
 }
 
 Result<answer> proxyHandler::FinishPipe(const Arguments& args) {
   if (args.empty()) return Errorf("invalid request, expecting one argument");
   const auto id = static_cast<uint32_t>(TRY(parseUint64(args[0])));
-  const auto pipe = activePipes_.find(id);
-  if (pipe == activePipes_.end()) return Errorf("finishpipe: no active pipe {}", id);
-  Status result = pipe->second.writer.Join();
-  activePipes_.erase(pipe);
+  const auto found = activePipes_.find(id);
+  if (found == activePipes_.end()) return Errorf("finishpipe: no active pipe {}", id);
+  activePipe& pipe = found->second;
+  // A writer notices with its next piece that the client has left, but a registry may have fallen silent.
+  const Poller running(pipe.reading->Get());
+  if (running.Wait({&pipe.client, 1}) && running.Wait({}, kSilence)) pipe.reading->Cancel();
+  Status result = pipe.writer.Join();
+  activePipes_.erase(found);
   TRY(result);
   return answer();
 }

@@ -11,6 +11,7 @@
 #include "image/directory/directory.h"
 #include "image/docker/docker.h"
 #include "image/signature/common/errors.h"
+#include "image/sysregistries/sysregistries.h"
 #include "image/transports/transports.h"
 
 namespace ferrik {
@@ -124,6 +125,25 @@ class tagOwners {
   std::map<std::string, std::string> owners_;
 };
 
+// A registries.conf that leads everybody from an old registry to the new one also holds for whoever fills the
+// new one. A tag would then be copied onto itself, and what the old registry has would never arrive.
+Status checkReadElsewhere(const SystemContext& sys, const ImageReference& from, const ImageReference& to) {
+  const auto source = from.DockerReference(), target = to.DockerReference();
+  if (!source || !source->Tag() || !target || source->String() == target->String()) return {};
+  const auto registry = TRY(sysregistries::FindRegistry(sys, source->Name()));
+  if (!registry) return {};
+  const auto places = TRY(registry->PullSourcesFromReference(*source, target));
+  if (places.front().Reference.String() != target->String()) return {};
+  return Errorf("registries.conf has it read from {}, which is its destination", Quote(target->String()));
+}
+
+// Whether a tag holds signatures that were also copied with their image.
+Result<bool> wentWithTheirImage(const Context& ctx, SystemContext sys, const ImageReference& from,
+                                const ImageReference& to) {
+  sys.DockerCopiedTo = to.DockerReference();
+  return TRY(docker::SignaturesGoWithImage(ctx, sys, from));
+}
+
 Status syncOptions::sync(signature::PolicyContext& policy, const commandline::Arguments& arguments,
                          Writer& out) const {
   TRY(checkKinds());
@@ -151,6 +171,7 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
   const auto copyOne = [&](const ImageReference& from, const ImageReference& to) -> Status {
     TRY(ctx.Check());
     TRY(owners.Claim(to, from));
+    TRY(checkReadElsewhere(options.SourceCtx, from, to));
     if (dryRun) return {};
     const auto attempt = [&] { return copy::Image(ctx, policy, to, from, options); };
     TRY(retry::Fetch(ctx, attempt, retryOpts));
@@ -165,9 +186,7 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
     const size_t count = descriptor.ImageRefs.size();
     for (size_t i = 1; i <= count; ++i) {
       const ImageReference& from = *descriptor.ImageRefs[i - 1];
-      // Signatures also go with their image, so their own tag can be passed over.
-      const bool signatures = TRY(docker::HoldsSignatures(descriptor.Context, from));
-      if (signatures && removeSignatures) continue;
+      if (removeSignatures && TRY(docker::HoldsSignatures(descriptor.Context, from))) continue;
       const std::string name = TRY(destinationName(target, from, descriptor.DirBasePath));
       const ImageReferencePtr to = TRY(destinationReference(name, destination));
       const std::vector<logging::Field> entry = {{"from", transports::ImageName(from)},
@@ -180,8 +199,10 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
         ++synced;
         continue;
       }
-      if (signatures && copied.error().As<signature::PolicyRequirementError>()) {
+      if (copied.error().As<signature::PolicyRequirementError>() &&
+          TRY(wentWithTheirImage(ctx, descriptor.Context, from, *to))) {
         logging::Write(logging::Level::kInfo, "Skipping signatures, which are not signed themselves", entry);
+        if (destination == "dir") TRY(RemoveAll(name));  // it was made for them
         continue;
       }
       const std::string what = "Error copying ref " + Quote(transports::ImageName(from));

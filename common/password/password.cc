@@ -15,13 +15,15 @@ namespace {
 
 int g_wake = -1;  // the pipe that a signal writes into, while a password is read
 
-void wake(int) {
+void wake(int signal) {
   const int saved = errno;
-  [[maybe_unused]] const ssize_t n = write(g_wake, "", 1);
+  const char number = static_cast<char>(signal);
+  [[maybe_unused]] const ssize_t n = write(g_wake, &number, 1);
   errno = saved;
 }
 
-// Turns the signals that would end the program into a readable descriptor, as long as it lives.
+// Turns the signals that would end the program, and the one that continues it after a stop, into a readable
+// descriptor, as long as it lives.
 class SignalPipe {
  public:
   SignalPipe() {
@@ -31,19 +33,26 @@ class SignalPipe {
     action.sa_handler = wake;
     sigaction(SIGINT, &action, &interrupt_);
     sigaction(SIGTERM, &action, &terminate_);
+    sigaction(SIGCONT, &action, &continue_);
   }
   ~SignalPipe() {
     if (ends_[0] < 0) return;
     sigaction(SIGINT, &interrupt_, nullptr);
     sigaction(SIGTERM, &terminate_, nullptr);
+    sigaction(SIGCONT, &continue_, nullptr);
     close(ends_[0]);
     close(ends_[1]);
   }
   int Get() const { return ends_[0]; }
+  // The number of the next signal, once the descriptor is readable.
+  int Take() const {
+    char number = 0;
+    return read(ends_[0], &number, 1) == 1 ? number : 0;
+  }
 
  private:
   int ends_[2] = {-1, -1};
-  struct sigaction interrupt_ = {}, terminate_ = {};
+  struct sigaction interrupt_ = {}, terminate_ = {}, continue_ = {};
 };
 
 class SilentTerminal {
@@ -74,7 +83,13 @@ Result<Secret> Read(const Context& ctx, int terminal, const std::function<Status
   line.reserve(4096);  // the longest line that a terminal gives, so that no copy of it stays behind
   while (true) {
     pollfd ready[] = {{terminal, POLLIN, 0}, {signals.Get(), POLLIN, 0}};
-    if (const Status waited = poller.Wait(ready); !waited || ready[1].revents) {
+    const Status waited = poller.Wait(ready);
+    if (waited && ready[1].revents && signals.Take() == SIGCONT) {
+      // Meanwhile the shell had the terminal, and has left echo switched on.
+      tcsetattr(terminal, TCSANOW, &settings);
+      continue;
+    }
+    if (!waited || ready[1].revents) {
       static_cast<void>(Secret(std::move(line)));
       tcflush(terminal, TCIFLUSH);  // or the shell would show what was typed so far
       return waited ? Errorf("interrupted") : waited.error();

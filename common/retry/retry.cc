@@ -60,6 +60,7 @@ bool IsErrorRetryable(const Error& error) {
   if (const auto* list = own<ErrorList>(error)) return std::ranges::all_of(list->errors, IsErrorRetryable);
   if (const auto* system = own<SystemError>(error)) return retryableErrno(system->number);
   if (endedEarly(error)) return true;
+  if (error.Causes().empty()) return error.Is(docker::ErrRegistryTooManyRequests);
   return error.Causes().size() == 1 && IsErrorRetryable(error.Causes()[0]);
 }
 

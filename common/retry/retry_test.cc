@@ -45,6 +45,7 @@ TEST(Retry, KnowsWhatIsWorthAnotherTry) {
       {"unknown manifest", Errorf("x: {}", Wrap(registryError("MANIFEST_UNKNOWN"))), false},
       {"denied", registryError("DENIED"), false},
       {"too many requests", registryError("TOOMANYREQUESTS"), true},
+      {"a busy token server", Errorf("x: {}", Wrap(docker::ErrRegistryTooManyRequests)), true},
       {"a code without a message", Error::Of(docker::CodeFor("UNAVAILABLE")), true},
       {"a final code without a message", Error::Of(docker::CodeFor("DENIED")), false},
       {"a list of good ones", list({registryError("UNKNOWN"), reset}), true},

@@ -106,7 +106,10 @@ struct compressionStep {
   }
 };
 
+// Of a layer that was encrypted: that of the layer inside.
 const Algorithm* expectedCompression(std::string_view media_type) {
+  if (isOciEncrypted(media_type))
+    media_type.remove_suffix(std::string_view(manifest::kEncryptedSuffix).size());
   if (media_type == manifest::kOciLayerGzipType || media_type == manifest::kSchema2LayerGzipType) {
     return &compression::Gzip;
   }
@@ -254,9 +257,12 @@ class blobPipeline {
     if (!may_change) {
       LogDebug("Compression change for blob {} ({}) not supported", srcInfo_.Digest, Quote(info_.MediaType));
     }
-    if (may_change && !request_.isConfig && ic_.cannotModifyManifestReason.empty()) {
+    // What the new manifest has no type for goes out in another form, also when it was decrypted here.
+    const bool must_change = detected_ && !ic_.canDescribe(expectedCompression(info_.MediaType));
+    if (must_change || (may_change && !request_.isConfig && ic_.cannotModifyManifestReason.empty())) {
       const LayerCompression desired = c_.dest->DesiredLayerCompression();
       const Algorithm* format = ic_.compressionFormat;
+      if (must_change && !format) format = &compression::Gzip;
       if (desired == LayerCompression::kCompress && !detected_) {
         LogDebug("Compressing blob on the fly");
         return compressed(bpcOperation::kCompressUncompressed, LayerCompression::kCompress,
@@ -267,7 +273,7 @@ class blobPipeline {
         LogDebug("Blob will be converted");
         return compressed(bpcOperation::kRecompressCompressed, LayerCompression::kKeep, *format, detected);
       }
-      if (desired == LayerCompression::kDecompress && detected_) {
+      if (must_change || (desired == LayerCompression::kDecompress && detected_)) {
         LogDebug("Blob will be decompressed");
         return {.operation = bpcOperation::kDecompressCompressed,
                 .uploadedOperation = LayerCompression::kDecompress,

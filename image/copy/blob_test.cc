@@ -444,6 +444,35 @@ TEST(CopyBlob, EncryptsAndDecryptsLayers) {
       HasSubstr("should be encrypted, but we can’t modify the manifest: Instructed to preserve digests"));
 }
 
+// Docker's manifests have no type for zstd, and its engines and archives take no other manifests.
+TEST(CopyBlob, LayersFitTheirNewManifest) {
+  const Keys keys;
+  const Scratch scratch;
+  auto plain = std::make_shared<Place>(), encrypted = std::make_shared<Place>();
+  plain->Add(OciImage({{zstdLayer(), manifest::kOciLayerZstdType}}));
+  ASSERT_TRUE(Copy(plain, encrypted, {.OciEncryptConfig = keys.encrypt, .OciEncryptLayers = {{}}}));
+  const struct {
+    LayerCompression wanted;
+    std::string type, unpack;
+  } cases[] = {
+      {LayerCompression::kKeep, manifest::kSchema2LayerType, "cat"},
+      {LayerCompression::kDecompress, manifest::kSchema2LayerType, "cat"},
+      {LayerCompression::kCompress, manifest::kSchema2LayerGzipType, "gzip -dc"},
+  };
+  for (const auto& c : cases) {
+    for (const auto& from : {plain, encrypted}) {
+      auto to = std::make_shared<Place>();
+      to->properties = {.SupportedManifestMIMETypes = {manifest::kSchema2Type},
+                        .DesiredLayerCompression = c.wanted};
+      const auto written = Copy(from, to, {.OciDecryptConfig = keys.decrypt});
+      ASSERT_EQ(OutcomeOf(written), "success");
+      const auto layer = LayersOf(*written)[0];
+      EXPECT_EQ(layer.MediaType, c.type);
+      EXPECT_TRUE(scratch.Run(c.unpack, to->Blob(layer.Digest)) == plainLayer());
+    }
+  }
+}
+
 TEST(CopyBlob, DamagedEncryptedLayersAreRefused) {
   const Keys keys;
   auto from = std::make_shared<Place>(), to = std::make_shared<Place>();

@@ -87,6 +87,9 @@ struct copier {
                                                 bool require_compression_format_match,
                                                 const std::optional<compressionOverride>& compression = {});
 
+  // What the destination has under its name, or as an instance of it; absent where that cannot be read.
+  std::optional<ManifestBlob> manifestAtDestination(const Context& ctx, const InstanceDigest& instance);
+
   // multiple.cc. Returns the list as written.
   Result<std::string> copyMultipleImages(const Context& ctx);
 };
@@ -121,6 +124,9 @@ struct imageCopier {
   // single.cc
   Status updateEmbeddedDockerReference();
   bool noPendingManifestUpdates() const;
+  // Whether the manifest that is written has a type for layers in this compression (null: none). One that is
+  // not converted keeps the types that it has.
+  bool canDescribe(const Algorithm* compression) const;
   Result<std::optional<copySingleImageResult>> compareImageDestinationManifestEqual(
       const Context& ctx, const InstanceDigest& target_instance);
   struct writtenManifest {

@@ -54,7 +54,7 @@ bool isInside(const std::string& path, const std::string& directory) {
 // Whether the source lies in the directory that the new image takes for itself.
 bool wouldEraseSource(const ImageReference& destination, const ImageReference& source) {
   if (&destination.Transport() != &directory::Transport()) return false;
-  return std::ranges::any_of(transports::LocalPaths(source), [&](const std::string& local) {
+  return std::ranges::any_of(source.LocalPaths(), [&](const std::string& local) {
     const auto path = directory::ResolvePathToFullyExplicit(local);
     return path && isInside(*path, destination.PolicyConfigurationIdentity());
   });

@@ -189,20 +189,22 @@ TEST(Copy, PullsLayersInPart) {
     std::string type;
     bool fails;
     unsigned whole;
-  } cases[] = {{manifest::kOciLayerType, false, 0},
-               {manifest::kOciLayerType, true, 1},
-               {manifest::kOciLayerType + std::string("+encrypted"), false, 1}};
+    std::string format = "";
+  } cases[] = {{manifest::kOciLayerZstdType, false, 0},
+               {manifest::kOciLayerZstdType, true, 1},
+               {manifest::kOciLayerZstdType + std::string("+encrypted"), false, 1},
+               {manifest::kOciLayerZstdType, false, 1, manifest::kSchema2Type}};  // which has no type for it
   for (const auto& c : cases) {
     auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
-    from->Add(OciImage({{std::string(100, 'x'), c.type}}));
+    from->Add(OciImage({{zstdLayer(), c.type}}));
     to->put_partial = [&](BlobChunkAccessor& accessor, const BlobInfo& info) -> Result<UploadedBlob> {
       const auto streams = TRY(accessor.GetBlobAt({}, info, {{0, 30}, {60, 10}}));
       while (Reader* stream = TRY(streams->Next())) TRY(Drain(*stream));
       if (c.fails) return Errorf("not this time");
       return UploadedBlob{info.Digest, info.Size};
     };
-    EXPECT_EQ(OutcomeOf(Copy(from, to)), "success");
-    EXPECT_EQ(to->Calls("PutBlob"), c.whole) << c.type;
+    EXPECT_EQ(OutcomeOf(Copy(from, to, {.ForceManifestMIMEType = c.format})), "success");
+    EXPECT_EQ(to->Calls("PutBlob"), c.whole) << c.type << c.format;
   }
 }
 

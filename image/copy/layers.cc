@@ -335,8 +335,8 @@ Result<std::optional<copiedBlob>> imageCopier::reuseLayer(
 Result<std::optional<copiedBlob>> imageCopier::pullLayerPartially(const Context& ctx, const BlobInfo& layer,
                                                                   const blobRequest& request,
                                                                   progressPool& pool) {
-  if (isOciEncrypted(layer.MediaType) || !c.rawSource->SupportsGetBlobAt() ||
-      !c.dest->SupportsPutBlobPartial()) {
+  if (isOciEncrypted(layer.MediaType) || !canDescribe(layer.CompressionAlgorithm) ||
+      !c.rawSource->SupportsGetBlobAt() || !c.dest->SupportsPutBlobPartial()) {
     return std::optional<copiedBlob>();
   }
   progressBar bar = TRY(createProgressBar(pool, true, layer, "blob", "done"));

@@ -148,7 +148,7 @@ std::string forcedListType(const std::string& forced) {
   return forced == manifest::kOciManifestType ? manifest::kOciIndexType : forced;
 }
 
-// Whether the registry was too busy, failed itself, missed a part of the list or did not know the user.
+// Whether the registry was too busy, failed itself, missed a part of the list or turned the user away.
 bool refusesEveryFormat(const Error& error) {
   constexpr int kTooManyRequests = 429;
   if (error.Is(docker::ErrRegistryTooManyRequests)) return true;
@@ -157,8 +157,8 @@ bool refusesEveryFormat(const Error& error) {
   if (const auto* response = error.As<docker::unexpectedHTTPResponseError>()) {
     return response->status_code == kTooManyRequests;
   }
-  constexpr std::string_view kCodes[] = {"TOOMANYREQUESTS", "UNAVAILABLE", "MANIFEST_BLOB_UNKNOWN",
-                                         "BLOB_UNKNOWN", "UNAUTHORIZED"};
+  constexpr std::string_view kCodes[] = {"TOOMANYREQUESTS", "UNAVAILABLE",  "MANIFEST_BLOB_UNKNOWN",
+                                         "BLOB_UNKNOWN",    "UNAUTHORIZED", "DENIED"};
   const auto code = docker::RegistryErrorCodeOf(error);
   return code && std::ranges::find(kCodes, code->wire) != std::end(kCodes);
 }
@@ -176,10 +176,11 @@ Error mustNotConvert(const std::string& type, const std::string& reason) {
       Quote(type), Quote(reason));
 }
 
-// Writes the list in the first format that the destination takes, and returns it as written.
+// Writes the list in the first format that the destination takes, unless that is what it has there already
+// (`present`), and returns it as written.
 Result<std::string> writeList(const Context& ctx, copier& c, const ManifestBlob& original,
                               const List& original_list, const List& updated, const listConversionPlan& plan,
-                              const std::string& reason) {
+                              const std::string& reason, const std::optional<ManifestBlob>& present) {
   std::vector<std::string> types = {plan.selectedListMIMEType};
   types.insert(types.end(), plan.otherManifestMIMETypeCandidates.begin(),
                plan.otherManifestMIMETypeCandidates.end());
@@ -200,10 +201,15 @@ Result<std::string> writeList(const Context& ctx, copier& c, const ManifestBlob&
     } else {
       LogDebug("Manifest list has been updated");
     }
+    if (present && present->Manifest == text) {
+      c.Printf("Skipping: image already present at destination\n");
+      return text;
+    }
+    if (errors.empty()) c.Printf("Writing manifest list to image destination\n");
     const Status put = c.dest->PutManifest(ctx, text, {});
     if (put) return text;
     LogDebug("Upload of manifest list type {} failed: {}", type, put.error());
-    if (failedWhateverTheFormat(ctx, put.error())) {
+    if (!reason.empty() || failedWhateverTheFormat(ctx, put.error())) {
       return Errorf("writing manifest list: {}", Wrap(put.error()));
     }
     attempts.push_back(fmt::format("{}({})", type, put.error()));
@@ -255,8 +261,13 @@ Result<std::string> copier::copyMultipleImages(const Context& ctx) {
   }
   TRY(updated->EditInstances(edits), "updating manifest list");
 
-  Printf("Writing manifest list to image destination\n");
-  std::string written = TRY(writeList(ctx, *this, original, *original_list, *updated, plan, reason));
+  // Registries may refuse to write a tag twice, and tell others of each push.
+  std::optional<ManifestBlob> present;
+  if (options.OptimizeDestinationImageAlreadyExists && signatures.empty() && signers.empty()) {
+    present = manifestAtDestination(ctx, {});
+  }
+  std::string written = TRY(writeList(ctx, *this, original, *original_list, *updated, plan, reason, present));
+  if (present && present->Manifest == written) return written;  // which was left alone
 
   for (Signature& signature : TRY(createSignatures(ctx, written, options.SignIdentity))) {
     signatures.push_back(std::move(signature));

@@ -133,6 +133,36 @@ TEST(CopyList, IntoADirectoryThatHoldsItAlready) {
   }
 }
 
+// Registries may refuse to write a tag twice.
+TEST(CopyList, WhatIsThereIsNotPushedAgain) {
+  const struct {
+    ImageDestination::Properties properties;
+    std::vector<Signature> signatures;
+    std::string second;
+  } cases[] = {
+      {{}, {}, "success"},
+      {{.DesiredLayerCompression = LayerCompression::kCompress}, {}, "success"},  // as it was changed
+      {{.SupportedManifestMIMETypes = {manifest::kSchema2Type, kSchema2ListType}}, {}, "success"},
+      {{}, {SimpleSigning{"s"}}, "writing manifest list: the tag is there"},
+  };
+  for (const auto& c : cases) {
+    ListPlace from;
+    from.place->signatures[""] = c.signatures;
+    auto to = std::make_shared<Place>();
+    to->properties = c.properties;
+    const Options options{.ImageListSelection = kAll, .OptimizeDestinationImageAlreadyExists = true};
+    const auto first = Copy(from.place, to, options);
+    ASSERT_EQ(OutcomeOf(first), "success");
+    to->put_manifest = [](std::string_view m) -> Status {
+      if (manifest::MIMETypeIsMultiImage(manifest::GuessMIMEType(m))) return Errorf("the tag is there");
+      return {};
+    };
+    const auto second = Copy(from.place, to, options);
+    EXPECT_EQ(OutcomeOf(second), c.second) << "case " << &c - cases;
+    EXPECT_EQ(second.value_or(*first), *first);
+  }
+}
+
 // Images, and their signatures, go under the digest that they have at the destination.
 TEST(CopyList, NamesTheImagesAsWritten) {
   ListPlace from;
@@ -243,6 +273,9 @@ TEST(CopyList, TroubleIsNoRefusal) {
       Error::Of(docker::unexpectedHTTPStatusError{"503 Service Unavailable"}),
       Error::Of(docker::RegistryError{docker::CodeFor("TOOMANYREQUESTS"), "later", ""}),
       Error::Of(docker::RegistryError{docker::CodeFor("MANIFEST_BLOB_UNKNOWN"), "not yet", ""}),
+      Error::Of(docker::RegistryError{docker::CodeFor("BLOB_UNKNOWN"), "not yet", ""}),
+      Error::Of(docker::RegistryError{docker::CodeFor("UNAUTHORIZED"), "who are you?", ""}),
+      Error::Of(docker::RegistryError{docker::CodeFor("DENIED"), "over quota", ""}),
       Errorf("StatusCode: 429{}",
              Hide(Error::Of(docker::unexpectedHTTPResponseError{Errorf("x"), 429, ""})))};
   for (const Error& trouble : troubles) {

@@ -31,6 +31,7 @@ class scriptedReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return place->name; }
   std::string PolicyConfigurationIdentity() const override { return ""; }
   std::vector<std::string> PolicyConfigurationNamespaces() const override { return {}; }
+  std::vector<std::string> LocalPaths() const override { return {}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&, const SystemContext&) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,
                                                                 const SystemContext&) const override;

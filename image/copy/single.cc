@@ -208,23 +208,34 @@ bool imageCopier::noPendingManifestUpdates() const {
          manifestUpdates.ManifestMIMEType.empty();
 }
 
+bool imageCopier::canDescribe(const Algorithm* compression) const {
+  const std::string& converted = manifestUpdates.ManifestMIMEType;
+  return !compression || converted.empty() ||
+         manifest::MIMETypeSupportsCompressionAlgorithm(converted, *compression);
+}
+
+std::optional<ManifestBlob> copier::manifestAtDestination(const Context& ctx,
+                                                          const InstanceDigest& instance) {
+  const ImageReferencePtr reference = dest->Reference();
+  const auto opened = reference->NewImageSource(ctx, options.DestinationCtx);
+  if (!opened) {
+    LogDebug("Unable to create destination image {} source: {}", ImageName(*reference), opened.error());
+    return std::nullopt;
+  }
+  auto manifest = (*opened)->GetManifest(ctx, instance);
+  static_cast<void>((*opened)->Close());  // only read from
+  if (manifest) return std::move(*manifest);
+  LogDebug("Unable to get destination image {}/{} manifest: {}", ImageName(*reference),
+           instance ? instance->String() : "", manifest.error());
+  return std::nullopt;
+}
+
 Result<std::optional<copySingleImageResult>> imageCopier::compareImageDestinationManifestEqual(
     const Context& ctx, const InstanceDigest& target_instance) {
   using Present = std::optional<copySingleImageResult>;
   const digest::Digest source = TRY(manifest::Digest(srcManifest.Manifest), "calculating manifest digest");
-  const ImageReferencePtr reference = c.dest->Reference();
-  const auto opened = reference->NewImageSource(ctx, c.options.DestinationCtx);
-  if (!opened) {
-    LogDebug("Unable to create destination image {} source: {}", ImageName(*reference), opened.error());
-    return Present();
-  }
-  auto manifest = (*opened)->GetManifest(ctx, target_instance);
-  static_cast<void>((*opened)->Close());  // only read from
-  if (!manifest) {
-    LogDebug("Unable to get destination image {}/{} manifest: {}", ImageName(*reference),
-             target_instance ? target_instance->String() : "", manifest.error());
-    return Present();
-  }
+  auto manifest = c.manifestAtDestination(ctx, target_instance);
+  if (!manifest) return Present();
   const digest::Digest present = TRY(manifest::Digest(manifest->Manifest), "calculating manifest digest");
   LogDebug("Comparing source and destination manifest digests: {} vs. {}", source, present);
   if (source != present) return Present();

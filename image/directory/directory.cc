@@ -42,6 +42,7 @@ class dirReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return ParentDirectories(resolved_path_);
   }
+  std::vector<std::string> LocalPaths() const override { return {resolved_path_}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&, const SystemContext&) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,
                                                                 const SystemContext& sys) const override;
@@ -93,14 +94,20 @@ class dirImageSource : public ImageSource {
 
   Result<std::vector<Signature>> GetSignaturesWithFormat(const Context& ctx,
                                                          const InstanceDigest& instance) override {
+    // No digest tells what a signature has to be, and copies publish it: in a stranger's directory it could
+    // be a link to any of the user's files. Only an absent file ends the list, not a link that leads nowhere.
+    const Fd directory = TRY(Open(ref_->ResolvedPath(), O_PATH | O_DIRECTORY));
     std::vector<Signature> signatures;
     Budget budget(limits::kSignatures);
     for (;;) {
       const std::string path = TRY(ref_->SignaturePath(signatures.size(), instance));
-      const auto blob = ReadFile(path, limits::kManifest);
-      if (!blob && IsNotExist(blob.error())) return signatures;
-      if (!blob) return blob.error();
-      signatures.push_back(TRY(signature::FromBlob(*blob), "parsing signature {}", Quote(path)));
+      const Status present = Lexists(path);
+      if (!present && IsNotExist(present.error())) return signatures;
+      FileReader file(TRY(OpenRegularInRoot(directory.Get(), path::Base(path)),
+                          "opening signature {} without leaving its directory", Quote(path)),
+                      path);
+      const std::string blob = TRY(ReadAtMost(file, limits::kManifest));
+      signatures.push_back(TRY(signature::FromBlob(blob), "parsing signature {}", Quote(path)));
       TRY(budget.Take(signature::MemorySize(signatures.back())), "reading signature {}", Quote(path));
       TRY(ctx.Check());
     }

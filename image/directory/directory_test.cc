@@ -56,6 +56,28 @@ TEST_F(DirectoryTest, BoundsItsSignaturesTogether) {
   EXPECT_TRUE(refused.error().Message().ends_with("signature-17\": more than 67108864 bytes"));
 }
 
+// A copy publishes them as they stand.
+TEST_F(DirectoryTest, TakesNoSignatureFromElsewhere) {
+  ASSERT_TRUE(Destination(image_)) << refused_;
+  const std::string secret = temporary_.Path() + "/secret", first = image_ + "/signature-1";
+  ASSERT_TRUE(AtomicWriteFile(secret, "\x89secret", 0600));
+  ASSERT_TRUE(AtomicWriteFile(image_ + "/own", "\x89own", 0600));
+  const struct {
+    std::string target, want;
+  } cases[] = {
+      {secret, "opening signature \"" + first + "\" without leaving its directory: "},
+      {"../secret", "opening signature \"" + first + "\" without leaving its directory: "},
+      {"own", ""},
+  };
+  for (const auto& c : cases) {
+    ASSERT_EQ(symlink(c.target.c_str(), first.c_str()), 0);
+    const auto signatures = Source(image_)->GetSignaturesWithFormat({}, {});
+    EXPECT_TRUE(MessageOf(signatures).starts_with(c.want)) << MessageOf(signatures);
+    EXPECT_EQ(signatures && *signatures == std::vector<Signature>{SimpleSigning{"\x89own"}}, c.want.empty());
+    ASSERT_EQ(unlink(first.c_str()), 0);
+  }
+}
+
 TEST_F(DirectoryTest, WritesNoSignatureAfterTheContext) {
   Cancelable copy;
   copy.Cancel();

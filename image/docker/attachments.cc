@@ -131,16 +131,42 @@ Result<Descriptor> putBlobBytesAsOCI(const Context& ctx, ImageDestination& desti
 
 }  // namespace
 
-bool isSigstoreAttachmentTag(std::string_view tag) {
+std::optional<digest::Digest> imageOfSigstoreAttachment(std::string_view tag) {
   const auto [algorithm, rest, found] = Cut(tag, "-");
-  return found && rest.ends_with(".sig") &&
-         digest::Digest(fmt::format("{}:{}", algorithm, rest.substr(0, rest.size() - 4))).Validate();
+  if (!found || !rest.ends_with(".sig")) return std::nullopt;
+  const digest::Digest image(fmt::format("{}:{}", algorithm, rest.substr(0, rest.size() - 4)));
+  if (!image.Validate()) return std::nullopt;
+  return image;
 }
 
 Result<bool> HoldsSignatures(const SystemContext& sys, const ImageReference& ref) {
   const auto* docker = dynamic_cast<const dockerReference*>(&ref);
-  if (!docker || !isSigstoreAttachmentTag(docker->ref().Tag().value_or(""))) return false;
-  return TRY(loadRegistryConfiguration(sys)).useSigstoreAttachments(*docker);
+  if (!docker || !imageOfSigstoreAttachment(docker->ref().Tag().value_or(""))) return false;
+  const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
+  if (configuration.useSigstoreAttachments(*docker)) return true;
+  for (const auto& place : TRY(pullSources(sys, *docker))) {
+    if (configuration.useSigstoreAttachments(*TRY(newReference(place.Reference, false)))) return true;
+  }
+  return false;
+}
+
+Result<bool> SignaturesGoWithImage(const Context& ctx, const SystemContext& sys, const ImageReference& ref) {
+  if (!TRY(HoldsSignatures(sys, ref))) return false;
+  const auto docker = std::static_pointer_cast<const dockerReference>(ref.shared_from_this());
+  const digest::Digest image = *imageOfSigstoreAttachment(*docker->ref().Tag());
+  const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
+  std::vector<sysregistries::PullSource> places = TRY(pullSources(sys, *docker));
+  // The first place that has the image counts. Going from the last one to the first, only those are asked for
+  // it that would change the answer.
+  bool read = false;
+  for (auto place = places.rbegin(); place != places.rend(); ++place) {
+    const bool here = configuration.useSigstoreAttachments(*TRY(newReference(place->Reference, false)));
+    if (here == read) continue;
+    place->Reference = TRY(reference::WithDigest(reference::TrimNamed(place->Reference), image));
+    if (!place->IsMirror || dockerImageSource::newImageSourceAttempt(ctx, sys, docker, *place, configuration))
+      read = here;
+  }
+  return read;
 }
 
 Status dockerImageDestination::putSignaturesToSigstoreAttachments(const Context& ctx,

@@ -173,16 +173,24 @@ Result<dockerClient::bearerToken> dockerClient::getBearerTokenOAuth2(const Conte
 
 Result<dockerClient::bearerToken> dockerClient::requestToken(const Context& ctx, http::Request request,
                                                              std::string_view purpose) {
+  request.headers.Add("Accept-Encoding", "identity");
   request.headers.Add("User-Agent", user_agent_);
-  LogDebug("{} {}", request.method, request.url.Redacted());
-  http::Response response = TRY(session_->http.Send(ctx, std::move(request)));
+  backOff back_off;
+  http::Response response;
+  do {
+    LogDebug("{} {}", request.method, request.url.Redacted());
+    response = TRY(session_->http.Send(ctx, request));
+  } while (TRY(back_off.Again(ctx, response)));
   TRY(httpResponseToError(response, purpose));
   const std::string body = TRY(ReadAtMost(*response.body, limits::kAuthToken));
 
   const auto answer = json::Decode<TokenAnswer>(body);
   if (!answer) {
-    // An object may hold the token; anything else is a page that helps to understand what went wrong.
-    const std::string start = TrimSpace(body).starts_with('{') ? "{...}" : body.substr(0, 50);
+    // An object may hold the token, and so may what is compressed unasked; anything else is a page that helps
+    // to understand what went wrong.
+    const std::string start = response.headers.Has("Content-Encoding") ? "(compressed)"
+                              : TrimSpace(body).starts_with('{')       ? "{...}"
+                                                                       : body.substr(0, 50);
     return Errorf("decoding bearer token (last URL {}, body start {}): {}", Quote(response.url.Redacted()),
                   Quote(start), Wrap(answer.error()));
   }

@@ -29,7 +29,7 @@ using std::chrono::seconds;
 namespace {
 
 constexpr int kMostAttempts = 5;  // of one request that is answered with 429
-constexpr seconds kFirstDelay(2), kLongestDelay(60);
+constexpr seconds kLongestDelay(60);
 
 constexpr Sentinel ErrRegistryV1Only{"can't talk to a V1 container registry"};
 
@@ -279,11 +279,11 @@ Result<http::Response> dockerClient::makeRequest(const Context& ctx, const std::
 Result<http::Response> dockerClient::makeRequestToResolvedURL(const Context& ctx, const Url& url,
                                                               const registryRequest& original) {
   registryRequest request = original;
-  duration<double> delay = kFirstDelay;
-  for (int attempt = 1;; ++attempt) {
+  backOff back_off;
+  for (bool first = true;; first = false) {
     outcome last = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
     const auto refused = [&] { return last.response.status == 401 && request.auth != authMode::authNone; };
-    if (attempt == 1 && refused() && !request.HasBody()) {
+    if (first && refused() && !request.HasBody()) {
       if (const auto scope = needsRetryWithUpdatedScope(last.response)) {
         LogDebug("Detected insufficient_scope error, will retry request with updated scope");
         last.response.body.reset();
@@ -298,14 +298,19 @@ Result<http::Response> dockerClient::makeRequestToResolvedURL(const Context& ctx
       last = TRY(makeRequestToResolvedURLOnce(ctx, url, request));
     }
     http::Response response = std::move(last.response);
-    if (response.status != 429 || request.HasBody() || attempt == kMostAttempts) return response;
-    response.body.reset();
-    delay = std::min<duration<double>>(parseRetryAfter(response, delay), kLongestDelay);
-    LogDebug("Too many requests to {}: sleeping for {:f} seconds before next attempt", url.Redacted(),
-             delay.count());
-    TRY(ctx.Sleep(std::chrono::duration_cast<Context::Clock::duration>(delay)));
-    delay *= 2;
+    if (request.HasBody() || !TRY(back_off.Again(ctx, response))) return response;
   }
+}
+
+Result<bool> backOff::Again(const Context& ctx, http::Response& response) {
+  if (response.status != 429 || ++attempts_ == kMostAttempts) return false;
+  response.body.reset();
+  delay_ = std::min<duration<double>>(parseRetryAfter(response, delay_), kLongestDelay);
+  LogDebug("Too many requests to {}: sleeping for {:f} seconds before next attempt", response.url.Redacted(),
+           delay_.count());
+  TRY(ctx.Sleep(std::chrono::duration_cast<Context::Clock::duration>(delay_)));
+  delay_ *= 2;
+  return true;
 }
 
 Result<dockerClient::outcome> dockerClient::makeRequestToResolvedURLOnce(const Context& ctx, const Url& url,

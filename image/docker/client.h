@@ -54,6 +54,17 @@ struct registryClock {
   static inline std::atomic<std::chrono::seconds> ahead{};
 };
 
+// Patience with a server that has too many requests (status 429). One for each request.
+class backOff {
+ public:
+  // Whether the request is to be sent again, after a pause that has then passed.
+  Result<bool> Again(const Context& ctx, http::Response& response);
+
+ private:
+  int attempts_ = 0;
+  std::chrono::duration<double> delay_{2};  // when the server does not say how long; doubled each time
+};
+
 // A registry that has answered, as all clients with the same settings see it.
 struct registrySession {
   explicit registrySession(const http::Options& options) : http(options) {}

@@ -348,10 +348,25 @@ TEST(RegistryClient, AsksForTokens) {
     EXPECT_TRUE(put) << put.error().Message();
   }
 
-  tokens.On("GET /token*", {{.body = R"({"token":"s3cret","expires_in":"300"})"}});
-  const auto unreadable = other.Open();
-  ASSERT_FALSE(unreadable);
-  EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
+  const TestAnswer compressed{.headers = {{"Content-Encoding", "br"}}, .body = "\x0b s3cret"};
+  for (const TestAnswer& answer :
+       {TestAnswer{.body = R"({"token":"s3cret","expires_in":"300"})"}, compressed}) {
+    tokens.On("GET /token*", {answer});
+    const auto unreadable = other.Open();
+    ASSERT_FALSE(unreadable);
+    EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
+  }
+
+  // A server that is busy, and compresses for whoever does not say that he wants none of it.
+  other.server.On("GET /v2/r/manifests/v1", {kManifestAnswer});
+  const auto count = std::make_shared<std::atomic<int>>(0);
+  tokens.On("GET /token*", [&, count](const TestRequest& request) {
+    if (++*count < 5) return TestAnswer{.status = 429, .headers = {{"Retry-After", "0"}}};
+    return request.headers.Get("Accept-Encoding") == "identity" ? TestAnswer{.body = R"({"token":"t"})"}
+                                                                : compressed;
+  });
+  const auto patient = other.Open();
+  EXPECT_TRUE(patient) << patient.error().Message();
 }
 
 // Parallel transfers begin with one probe and one token.
@@ -702,19 +717,60 @@ TEST(RegistryClient, AsksNoMirrorForATagThatIsCopiedOverIt) {
   } cases[] = {
       {"r:v1", mirror + "/r:v1", false},         {"r:v1", "good.test/r:signed", false},
       {"r:v1", empty.Host() + "/x/r:v1", false}, {"r:v1", "good.test/other:v1", true},
-      {"r:v1", mirror + "/other:v1", true},      {"r@" + digest, mirror + "/r:v1", true},
+      {"r:v1", mirror + "/other:v1", true},      {"r@" + digest, mirror + "/r:v1", false},
+      {"r@" + digest, "good.test/r:v1", true},
   };
   for (const auto& c : cases) {
     fixture.sys.DockerCopiedTo = reference::ParseNormalizedNamed(c.copied_to).value();
     const auto opened =
         Transport().ParseReference("//good.test/" + c.image).value()->NewImageSource({}, fixture.sys);
-    EXPECT_EQ(MessageOf(opened),
-              c.asked ? ""
-                      : fmt::format("(Mirrors also failed: [{0}/r:v1: not asked, since it may be behind]): "
-                                    "{1}/x/r:v1: reading manifest v1 in {1}/x/r: StatusCode: 404, \"nothing "
-                                    "here\"",
-                                    mirror, empty.Host()))
+    EXPECT_EQ(MessageOf(opened), c.asked ? ""
+                                         : fmt::format("reading manifest {0} in {1}/x/r: StatusCode: 404, "
+                                                       "\"nothing here\"",
+                                                       c.image.substr(2), empty.Host()))
         << c.image << " to " << c.copied_to;
+  }
+}
+
+// A tag of signatures is left out when none are wanted, or when they also go with their image. Each place
+// that this is read from has its own setting. Where these differ, it matters which one has the image.
+TEST(RegistryClient, KnowsTagsOfSignatures) {
+  Fixture fixture;
+  SystemContext& sys = fixture.sys;
+  const std::string mirror = fixture.server.Host();
+  fixture.server.On("GET /v2/r/manifests/" + digest::FromBytes(kManifest).String(), {kManifestAnswer});
+  fixture.directory.Write("registries.conf",
+                          "[[registry]]\nlocation = 'hub.test'\n[[registry.mirror]]\nlocation = '" + mirror +
+                              "'\n[[registry]]\nprefix = 'old.test'\nlocation = 'hub.test'\n");
+  const std::string tag = ":" + ReplaceAll(digest::FromBytes(kManifest).String(), ":", "-") + ".sig";
+  const struct {
+    std::string on, image;
+    bool holds, go;
+    std::string copied_to = "";
+    bool asks = false;
+  } cases[] = {
+      {"hub.test", "other.test/r" + tag, false, false},
+      {"other.test", "other.test/r" + tag, true, true},
+      {"other.test", "other.test/r:v1", false, false},
+      {"hub.test", "hub.test/r" + tag, true, false, "", true},
+      {"hub.test", "hub.test/hub-only" + tag, true, true, "", true},
+      {mirror, "hub.test/r" + tag, true, true, "", true},
+      {mirror, "hub.test/hub-only" + tag, true, false, "", true},
+      {"hub.test", "hub.test/r" + tag, true, true, mirror + "/r"},
+      {"hub.test", "old.test/r" + tag, true, true},
+      {"old.test", "old.test/r" + tag, true, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.image + " where " + c.on + " has them");
+    fixture.directory.Write("registries.d/default.yaml",
+                            "docker: {'" + c.on + "': {use-sigstore-attachments: true}}");
+    sys.DockerCopiedTo.reset();
+    if (!c.copied_to.empty()) sys.DockerCopiedTo = reference::ParseNamed(c.copied_to).value();
+    const size_t before = fixture.server.Requests().size();
+    const ImageReferencePtr image = *Transport().ParseReference("//" + c.image);
+    EXPECT_EQ(HoldsSignatures(sys, *image).value(), c.holds);
+    EXPECT_EQ(SignaturesGoWithImage({}, sys, *image).value(), c.go);
+    EXPECT_EQ(fixture.server.Requests().size() > before, c.asks);
   }
 }
 
@@ -945,8 +1001,10 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
   };
   const digest::Digest image = digest::FromBytes(kManifest);
   const std::string path = fmt::format("/v2/r/manifests/sha256-{}.sig", image.Encoded());
-  const auto write = [&](Fixture& fixture, bool copied, const TestServer::Handler& look) {
-    fixture.directory.Write("registries.d/default.yaml", "default-docker: {use-sigstore-attachments: true}");
+  const auto write = [&](Fixture& fixture, bool copied, const TestServer::Handler& look,
+                         bool attachments = true) {
+    fixture.directory.Write("registries.d/default.yaml",
+                            fmt::format("default-docker: {{use-sigstore-attachments: {}}}", attachments));
     fixture.server.On("GET " + path, look);
     fixture.server.On("PUT " + path, {{.status = 201}});
     fixture.server.On("HEAD /v2/r/blobs/*", {TestAnswer()});
@@ -959,6 +1017,7 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
   const struct {
     std::vector<std::string> found, written;  // what is there each time that it looks; what it writes
     bool copied = false;                      // the attachment, like any other image
+    bool attachments = true;                  // the registry's setting; without it nobody looks
   } cases[] = {
       {{"none", "none", "ours"}, {"ours"}},
       {{"x ours"}, {}},
@@ -970,14 +1029,15 @@ TEST(RegistryClient, LooksAfterItsSignatures) {
       {{"no-repository"}, {"ours"}, true},
       {{"ours"}, {}, true},
       {{"x", "x", "x ours"}, {"x ours"}, true},
+      {{"x"}, {"ours"}, true, false},
   };
-  for (const auto& [found, written, copied] : cases) {
+  for (const auto& [found, written, copied, attachments] : cases) {
     SCOPED_TRACE(Join(found, ", "));
     Fixture fixture;
     size_t looked = 0;
     const auto look = [&](auto&) { return answer(found[std::min(looked++, found.size() - 1)]); };
-    EXPECT_EQ(write(fixture, copied, look), "");
-    EXPECT_EQ(looked, found.size());
+    EXPECT_EQ(write(fixture, copied, look, attachments), "");
+    EXPECT_EQ(looked, attachments ? found.size() : 0);
     std::vector<TestRequest> puts = fixture.server.Requests();
     std::erase_if(puts, [](const TestRequest& request) { return request.method != "PUT"; });
     ASSERT_EQ(puts.size(), written.size());

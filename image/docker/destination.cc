@@ -283,7 +283,7 @@ Status dockerImageDestination::PutManifest(const Context& ctx, std::string_view 
   if (!instance) {
     manifest_digest_ = TRY(manifest::Digest(manifest));
     const std::string name = TRY(ref_->tagOrDigest());
-    if (client_->useSigstoreAttachments() && isSigstoreAttachmentTag(name))
+    if (client_->useSigstoreAttachments() && imageOfSigstoreAttachment(name))
       return putSigstoreAttachment(ctx, manifest, name);
     return uploadManifest(ctx, manifest, name);
   }

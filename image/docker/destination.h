@@ -74,7 +74,7 @@ class dockerImageDestination : public ImageDestination {
 // Whether a registry refused the manifest itself, so that another format may succeed.
 bool isManifestInvalidError(const Error& error);
 
-// Whether an image with this tag holds the sigstore signatures of another one.
-bool isSigstoreAttachmentTag(std::string_view tag);
+// The image whose sigstore signatures are kept under this tag; absent for the tag of an ordinary image.
+std::optional<digest::Digest> imageOfSigstoreAttachment(std::string_view tag);
 
 }  // namespace docker

@@ -32,7 +32,11 @@ Result<std::vector<std::string>> GetRepositoryTags(const Context& ctx, const Sys
                                                    const ImageReference& ref);
 
 // Whether a tag stands for the signatures of another image, which are read and written with that one.
+// registries.d has to say so for its name, or for a place where it may be read.
 Result<bool> HoldsSignatures(const SystemContext& sys, const ImageReference& ref);
+
+// Whether these signatures are also read with that image, by the setting of the place that answers for it.
+Result<bool> SignaturesGoWithImage(const Context& ctx, const SystemContext& sys, const ImageReference& ref);
 
 // Tries a user name and password against a registry ("host[:port]"). A refusal is an
 // ErrUnauthorizedForCredentials.

@@ -22,6 +22,7 @@ class dockerReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return ref_; }
   std::string PolicyConfigurationIdentity() const override;
   std::vector<std::string> PolicyConfigurationNamespaces() const override;
+  std::vector<std::string> LocalPaths() const override { return {}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<::Image>> NewImage(const Context& ctx, const SystemContext& sys) const override;

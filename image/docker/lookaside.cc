@@ -1,9 +1,9 @@
 #include "image/docker/lookaside.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <set>
 
 #include "base/budget.h"
 #include "base/file.h"
@@ -57,24 +57,25 @@ Result<std::optional<Signature>> getFromWeb(const Context& ctx, dockerClient& cl
   return TRY(signature::FromBlob(text), "parsing signature {}", shown);
 }
 
-// What an image was signed as, as far as a signature tells.
+// What an image was signed as, as far as a signature tells. Files that are no signatures have no names.
 struct Claim {
   std::string repository, name;
   std::string all;  // with digest and key
 };
 
-std::optional<Claim> claimOf(std::string_view text) {
+Claim claimOf(const std::string& text) {
+  const Claim none{.repository = "", .name = "", .all = text};
   const auto signature = signature::FromBlob(text);
   const auto* simple = signature ? std::get_if<SimpleSigning>(&*signature) : nullptr;
-  if (!simple) return std::nullopt;
+  if (!simple) return none;
   const auto told = signature::GetUntrustedSignatureInformationWithoutVerifying(simple->untrusted_signature);
-  if (!told) return std::nullopt;
+  if (!told) return none;
   const auto name = reference::ParseNormalizedNamed(told->UntrustedDockerReference);
-  if (!name) return std::nullopt;
-  return Claim{.repository = name->Name(),
-               .name = name->String(),
-               .all = fmt::format("{} {} {}", name->String(), told->UntrustedDockerManifestDigest,
-                                  told->UntrustedShortKeyIdentifier)};
+  if (!name) return none;
+  return {.repository = name->Name(),
+          .name = name->String(),
+          .all = fmt::format("{} {} {}", name->String(), told->UntrustedDockerManifestDigest,
+                             told->UntrustedShortKeyIdentifier)};
 }
 
 bool contains(const std::vector<std::string>& texts, const std::string& text) {
@@ -104,71 +105,90 @@ Result<std::vector<std::string>> readFiles(const std::string& folder) {
   }
 }
 
-// What the folder holds once the signatures are put: the new ones in front, and behind them those that they
-// do not replace.
-Result<std::vector<std::string>> combine(const Context& ctx, const std::vector<std::string>& present,
-                                         const std::vector<Signature>& signatures) {
-  std::vector<std::string> copied, wanted;  // a copy in place brings along those that are here
-  std::set<std::string> names, claims;      // of the new ones
-  for (const Signature& signature : signatures) {
+// A new signature, in a file that lacks nothing but its number.
+struct NewSignature {
+  std::string text;
+  Claim claim;
+  TemporaryFile file;
+};
+
+// Writes those of `texts` that are neither present nor written before.
+Status writeMissing(const Context& ctx, const std::string& folder, const std::vector<std::string>& texts,
+                    std::vector<std::string> present, std::vector<NewSignature>& written) {
+  for (const NewSignature& one : written) present.push_back(one.text);
+  for (const std::string& text : texts) {
     TRY(ctx.Check());
-    const std::string text = signature::Blob(signature);
-    if (contains(present, text)) {
-      copied.push_back(text);
+    if (contains(present, text)) continue;
+    TemporaryFile file = TRY(TemporaryFile::New(folder, ".tmp-signature-"));
+    TRY(WriteAll(file.Descriptor(), text, file.Path()));
+    if (fdatasync(file.Descriptor()) != 0 || fchmod(file.Descriptor(), 0644) != 0)
+      return MakeSystemError(errno, "write", file.Path());
+    written.push_back({text, claimOf(text), std::move(file)});
+  }
+  return {};
+}
+
+// The indices of the signatures that go when the new ones come. `texts` are the new ones with those that a
+// copy in place brings along: of these, only what was signed anew goes.
+std::vector<size_t> findReplaced(const std::vector<std::string>& present,
+                                 const std::vector<std::string>& texts,
+                                 const std::vector<NewSignature>& added) {
+  std::vector<size_t> replaced;
+  for (size_t i = 0; i < present.size(); ++i) {
+    const Claim claim = claimOf(present[i]);
+    const bool copied = contains(texts, present[i]);
+    const bool again = std::ranges::any_of(added, [&](const NewSignature& one) {
+      return copied ? one.claim.all == claim.all : one.claim.name == claim.name;
+    });
+    const bool twice = std::find(present.begin(), present.begin() + i, present[i]) != present.begin() + i;
+    if (again || twice || (!copied && claim.name.empty())) replaced.push_back(i);
+  }
+  return replaced;
+}
+
+Status moveFile(const std::string& from, const std::string& to) {
+  if (rename(from.c_str(), to.c_str()) != 0) return MakeSystemError(errno, "rename", from + " " + to);
+  return {};
+}
+
+// Puts the file behind the others. No two get the same number, even if nobody could have the lock.
+Status appendFile(const std::string& folder, const std::string& file) {
+  for (size_t i = 0; i + 1 < kMostSignatures; ++i) {
+    const std::string path = path::Join(folder, nameOf(i));
+    if (link(file.c_str(), path.c_str()) == 0) return {};
+    if (!Exists(path)) return moveFile(file, path);  // some file systems have no links
+  }
+  return Errorf("{} has more signatures than can be read", folder);
+}
+
+// The last one takes the place, since readers stop at a gap.
+Status removeFile(const std::string& folder, size_t index) {
+  const std::string path = path::Join(folder, nameOf(index));
+  LogDebug("Deleting {}", path);
+  size_t last = index;
+  while (Exists(path::Join(folder, nameOf(last + 1)))) ++last;
+  if (last != index) return moveFile(path::Join(folder, nameOf(last)), path);
+  if (unlink(path.c_str()) != 0 && errno != ENOENT) return MakeSystemError(errno, "remove", path);
+  return {};
+}
+
+// Each new signature takes the place of one for the same name, so that no name is without one meanwhile.
+Status placeFiles(const std::string& folder, const std::vector<std::string>& present,
+                  const std::vector<size_t>& replaced, std::vector<NewSignature> added) {
+  std::vector<size_t> left;
+  for (const size_t index : replaced) {
+    const std::string name = claimOf(present[index]).name;
+    const auto next = std::ranges::find_if(added, [&](const auto& one) { return one.claim.name == name; });
+    if (next == added.end()) {
+      left.push_back(index);
       continue;
     }
-    wanted.push_back(text);
-    if (const auto claim = claimOf(text)) {
-      names.insert(claim->name);
-      claims.insert(claim->all);
-    }
+    TRY(moveFile(next->file.Path(), path::Join(folder, nameOf(index))));
+    added.erase(next);
   }
-  for (const std::string& text : present) {
-    const auto claim = claimOf(text);
-    const bool stays = contains(copied, text) ? !claim || !claims.contains(claim->all)
-                                              : claim && !names.contains(claim->name);
-    // An interruption may have left one twice.
-    if (stays && !contains(wanted, text)) wanted.push_back(text);
-  }
-  return wanted;
-}
-
-bool canBeRead(const std::vector<std::string>& texts) {
-  int64_t size = 0;
-  for (const std::string& text : texts) size += std::ssize(text);
-  return texts.size() < kMostSignatures && size <= limits::kSignatures;
-}
-
-Status replaceFiles(const std::string& folder, const std::vector<std::string>& present,
-                    const std::vector<std::string>& wanted) {
-  if (wanted == present) return {};
-  // All move back to make room for the new ones, and then up into the places of those that go. So each is
-  // written to its new place before another one takes the old, and an interruption loses none. Where that is
-  // more than can be read, those that are replaced go first.
-  const auto stay = std::ranges::find_if(wanted, [&](const auto& text) { return contains(present, text); });
-  std::vector<std::string> all(wanted.begin(), stay);
-  all.insert(all.end(), present.begin(), present.end());
-  if (stay != wanted.begin() && !canBeRead(all)) {
-    const std::vector<std::string> kept(stay, wanted.end());
-    TRY(replaceFiles(folder, present, kept));
-    return replaceFiles(folder, kept, wanted);
-  }
-  const auto write = [&folder](const std::vector<std::string>& before, const std::vector<std::string>& after,
-                               size_t index) -> Status {
-    if (index < before.size() && before[index] == after[index]) return {};
-    const std::string path = path::Join(folder, nameOf(index));
-    LogDebug("Writing to {}", path);
-    return AtomicWriteFile(path, after[index], 0644);
-  };
-  for (size_t i = all.size(); i-- > 0;) TRY(write(present, all, i));
-  for (size_t i = 0; i < wanted.size(); ++i) TRY(write(all, wanted, i));
-  for (size_t i = wanted.size();; ++i) {
-    const std::string path = path::Join(folder, nameOf(i));
-    LogDebug("Deleting {}", path);
-    if (unlink(path.c_str()) == 0) continue;
-    if (errno == ENOENT) return {};
-    return MakeSystemError(errno, "remove", path);
-  }
+  for (; !left.empty(); left.pop_back()) TRY(removeFile(folder, left.back()));
+  for (const NewSignature& one : added) TRY(appendFile(folder, one.file.Path()));
+  return {};
 }
 
 }  // namespace
@@ -190,14 +210,27 @@ Status putSignaturesToLookaside(const Context& ctx, const Url& base, const diges
                                 const std::vector<Signature>& signatures) {
   const std::string folder = TRY(folderOf(base, manifest, "writing"));
   TRY(MkdirAll(folder, 0755));
+  std::vector<std::string> texts;
+  for (const Signature& signature : signatures) texts.push_back(signature::Blob(signature));
+  LogDebug("Writing to {}", folder);
+  // A disk can take seconds for a file, and nobody waits long for the lock. So the files are written first,
+  // and under the lock they only get their numbers.
+  std::vector<NewSignature> added;
+  TRY(writeMissing(ctx, folder, texts, TRY(readFiles(folder)), added));
   const Fd lock = LockDirectory(ctx, folder);
   const std::vector<std::string> present = TRY(readFiles(folder));
-  const std::vector<std::string> wanted = TRY(combine(ctx, present, signatures));
-  if (!canBeRead(wanted)) {
-    return Errorf("{} would have {} signatures, which are too many or too large to be read", folder,
-                  wanted.size());
+  TRY(writeMissing(ctx, folder, texts, present, added));  // some may have gone meanwhile
+
+  const std::vector<size_t> replaced = findReplaced(present, texts, added);
+  const size_t count = present.size() - replaced.size() + added.size();
+  int64_t size = 0;
+  for (const std::string& text : present) size += std::ssize(text);
+  for (const size_t index : replaced) size -= std::ssize(present[index]);
+  for (const NewSignature& one : added) size += std::ssize(one.text);
+  if (count >= kMostSignatures || size > limits::kSignatures) {
+    return Errorf("{} would have {} signatures, which are too many or too large to be read", folder, count);
   }
-  return replaceFiles(folder, present, wanted);
+  return placeFiles(folder, present, replaced, std::move(added));
 }
 
 Status deleteSignaturesFromLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
@@ -205,11 +238,11 @@ Status deleteSignaturesFromLookaside(const Context& ctx, const Url& base, const 
   const std::string folder = TRY(folderOf(base, manifest, "deleting"));
   const Fd lock = LockDirectory(ctx, folder);
   const std::vector<std::string> present = TRY(readFiles(folder));
-  std::vector<std::string> wanted;
-  for (const std::string& text : present) {
-    if (const auto claim = claimOf(text); claim && claim->repository != repository) wanted.push_back(text);
+  for (size_t i = present.size(); i-- > 0;) {
+    const Claim claim = claimOf(present[i]);
+    if (claim.name.empty() || claim.repository == repository) TRY(removeFile(folder, i));
   }
-  return replaceFiles(folder, present, wanted);
+  return {};
 }
 
 }  // namespace docker

@@ -21,7 +21,7 @@ Result<std::optional<Signature>> getOneSignature(const Context& ctx, dockerClien
 // One digest can have several names, and registries can share a lookaside. So these two change the signatures
 // of some names only; the others stay, but for files that are no signatures.
 
-// Puts new signatures in front, in place of those for the same names. Refuses more than can be read.
+// Puts new signatures in place of those for the same names, else behind all. Refuses more than can be read.
 Status putSignaturesToLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
                                 const std::vector<Signature>& signatures);
 // Deletes those for images of the repository.

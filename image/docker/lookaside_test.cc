@@ -1,12 +1,17 @@
 #include "image/docker/lookaside.h"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
+#include <algorithm>
 #include <map>
 
 #include "base/file.h"
 #include "base/openpgp/packet.h"
+#include "base/path.h"
+#include "base/task.h"
 #include "base/text.h"
 #include "image/signature/common/payload.h"
 #include "tests/support/message.h"
@@ -72,19 +77,19 @@ TEST_F(Lookaside, ChangesTheSignaturesOfSomeNames) {
     std::string puts, deletes, want;
   } steps[] = {
       {"A app:1", "", "A app:1"},
-      {"A app:2", "", "A app:2, A app:1"},
+      {"A app:2", "", "A app:1, A app:2"},
       {"A app:1 again", "", "A app:1 again, A app:2"},
       {"B app:1", "", "B app:1, A app:2"},
-      {"B app:1, A app:1", "", "A app:1, B app:1, A app:2"},
+      {"B app:1, A app:1", "", "B app:1, A app:2, A app:1"},
       // A copy in place brings the old ones along, and somebody else signs meanwhile.
-      {"B app:1, A app:2, A app:1, A app:1 again", "", "A app:1 again, B app:1, A app:2"},
-      {"B app:1, A app:2, A app:3", "", "A app:3, A app:1 again, B app:1, A app:2"},
+      {"B app:1, A app:2, A app:1, A app:1 again", "", "B app:1, A app:2, A app:1 again"},
+      {"B app:1, A app:2, A app:3", "", "B app:1, A app:2, A app:1 again, A app:3"},
       {"C other:1, C other:1 again", "",
-       "C other:1, C other:1 again, A app:3, A app:1 again, B app:1, A app:2"},
-      {"x, y", "", "x, y, C other:1, C other:1 again, A app:3, A app:1 again, B app:1, A app:2"},
-      {"z", "", "z, C other:1, C other:1 again, A app:3, A app:1 again, B app:1, A app:2"},
-      {"D app:1", "", "D app:1, C other:1, C other:1 again, A app:3, A app:2"},
-      {"", "reg.test/app", "C other:1, C other:1 again"},
+       "B app:1, A app:2, A app:1 again, A app:3, C other:1, C other:1 again"},
+      {"x, y", "", "B app:1, A app:2, A app:1 again, A app:3, C other:1, C other:1 again, x, y"},
+      {"z", "", "B app:1, A app:2, A app:1 again, A app:3, C other:1, C other:1 again, z"},
+      {"D app:1", "", "D app:1, A app:2, C other:1 again, A app:3, C other:1"},
+      {"", "reg.test/app", "C other:1 again, C other:1"},
       {"", "reg.test/other", ""},
       {"", "reg.test/other", ""},
   };
@@ -101,7 +106,7 @@ TEST_F(Lookaside, ChangesTheSignaturesOfSomeNames) {
 
 TEST_F(Lookaside, LosesNoneOnFailure) {
   ASSERT_EQ(Put("A app:1"), "");
-  ASSERT_TRUE(MkdirAll(File(3) + "/in the way", 0755));
+  ASSERT_TRUE(MkdirAll(File(2) + "/in the way", 0755));
   EXPECT_NE(Put("A app:2, A app:3"), "");
   EXPECT_EQ(Stored(), "A app:1");
 }
@@ -109,9 +114,33 @@ TEST_F(Lookaside, LosesNoneOnFailure) {
 TEST_F(Lookaside, LosesNoneWhenTheDiskIsFull) {
   for (const char* texts : {"A app:1, B app:1", "A app:2", "A app:3 is longer"}) ASSERT_EQ(Put(texts), "");
   EXPECT_NE(PutOnFullDisk("C app:1", ReadFile(File(1), 1 << 20)->size() - 1), "");
-  EXPECT_EQ(Stored(), "A app:3 is longer, A app:2, A app:2, A app:1, B app:1");
+  EXPECT_EQ(Stored(), "A app:1, B app:1, A app:2, A app:3 is longer");
+  ASSERT_TRUE(
+      AtomicWriteFile(File(5), *ReadFile(File(3), 1 << 20), 0644));  // as an interruption once left it
   EXPECT_EQ(Put("C app:1"), "");
   EXPECT_EQ(Stored(), "C app:1, A app:3 is longer, A app:2");
+}
+
+// On a slow disk many can have to go without the lock; here, since they may not read the folder.
+TEST_F(Lookaside, ThreadsWithoutTheLockLoseNone) {
+  std::vector<std::string> texts = {"A app:1"};
+  ASSERT_EQ(Put(texts[0]), "");
+  ASSERT_EQ(chmod(scratch_.Path().c_str(), 0711), 0);
+  ASSERT_EQ(chmod(path::Dir(File(1)).c_str(), 0333), 0);
+  std::vector<std::vector<Signature>> signatures;
+  for (int i = 10; i < 30; ++i) signatures.push_back({Make(texts.emplace_back(fmt::format("A app:{}", i)))});
+  std::vector<Task> signers;
+  for (const auto& own : signatures) {
+    signers.emplace_back([&] {
+      if (geteuid() == 0) setfsuid(65534);  // of this thread alone
+      return putSignaturesToLookaside({}, base_, kManifest, own);
+    });
+  }
+  for (Task& signer : signers) EXPECT_EQ(MessageOf(signer.Join()), "");
+  ASSERT_EQ(chmod(path::Dir(File(1)).c_str(), 0755), 0);
+  std::vector<std::string> stored = Split(Stored(), ", ");
+  std::ranges::sort(stored);
+  EXPECT_EQ(stored, texts);
 }
 
 TEST_F(Lookaside, HasNoMoreThanCanBeRead) {
@@ -125,12 +154,11 @@ TEST_F(Lookaside, HasNoMoreThanCanBeRead) {
   ASSERT_EQ(Put(Join(texts, ", ")), "");
   EXPECT_NE(Put("A app:new"), "");
   EXPECT_EQ(Stored(), Join(texts, ", "));
-  // Not even for a moment: what is replaced goes first, and no other.
   EXPECT_NE(PutOnFullDisk("A app:126 is longer", ReadFile(File(127), 1 << 20)->size()), "");
-  texts.pop_back();
-  EXPECT_EQ(Stored(), "A app:0, " + Join(texts, ", "));
+  EXPECT_EQ(Stored(), Join(texts, ", "));
   EXPECT_EQ(Put("B app:126"), "");
-  EXPECT_EQ(Stored(), "B app:126, " + Join(texts, ", "));
+  texts.back() = "B app:126";
+  EXPECT_EQ(Stored(), Join(texts, ", "));
 }
 
 }  // namespace

@@ -19,21 +19,16 @@ Result<std::unique_ptr<ImageSource>> dockerReference::NewImageSource(const Conte
   return TRY(dockerImageSource::newImageSource(ctx, sys, self));
 }
 
-namespace {
-
-// A mirror that the image is copied to has what earlier copies brought, and cannot say what a tag means
-// today. None is asked when the image is signed or compressed anew where it stands: an older one would
-// replace it.
-Status checkMirrorKnowsTag(const SystemContext& sys, const reference::Named& image,
-                           const reference::Named& mirror, const reference::Named& primary) {
-  if (!sys.DockerCopiedTo || image.Digest()) return {};
-  for (const reference::Named* name : {&image, &mirror, &primary}) {
-    if (name->Name() == sys.DockerCopiedTo->Name()) return Errorf("not asked, since it may be behind");
+Result<std::vector<sysregistries::PullSource>> pullSources(const SystemContext& sys,
+                                                           const dockerReference& ref) {
+  auto registry = TRY(sysregistries::FindRegistry(sys, ref.ref().Name()), "loading registries configuration");
+  if (!registry) {
+    registry.emplace();
+    registry->Prefix = registry->Location = ref.ref().String();
   }
-  return {};
+  if (ref.isOfDestination()) return std::vector{sysregistries::PullSource{*registry, ref.ref()}};
+  return registry->PullSourcesFromReference(ref.ref(), sys.DockerCopiedTo);
 }
-
-}  // namespace
 
 Result<std::unique_ptr<dockerImageSource>> dockerImageSource::newImageSource(const Context& ctx,
                                                                              const SystemContext& sys,
@@ -43,37 +38,28 @@ Result<std::unique_ptr<dockerImageSource>> dockerImageSource::newImageSource(con
                   Quote(ref->StringWithinTransport()));
   }
   const registryConfiguration configuration = TRY(loadRegistryConfiguration(sys));
-  auto registry =
-      TRY(sysregistries::FindRegistry(sys, ref->ref().Name()), "loading registries configuration");
-  if (!registry) {
-    registry.emplace();
-    registry->Prefix = registry->Location = ref->ref().String();
-  }
-  const auto sources = ref->isOfDestination() ? std::vector{sysregistries::PullSource{*registry, ref->ref()}}
-                                              : TRY(registry->PullSourcesFromReference(ref->ref()));
-
-  std::vector<Error> failed;
+  Error failed = Errorf("Internal error: newImageSource returned without trying any endpoint");
+  std::string registry;
   std::vector<std::string> mirrors;
-  for (const auto& source : sources) {
+  for (const auto& source : TRY(pullSources(sys, *ref))) {
     const std::string name = source.Reference.String();
     logging::Log(sys.DockerLogMirrorChoice ? logging::Level::kInfo : logging::Level::kDebug,
                  "Trying to access {}", Quote(name));
     // A blocked registry may still have mirrors that the user allows.
-    const bool primary = &source == &sources.back();
     const Status allowed =
-        primary ? sysregistries::CheckNotBlocked(sys, ref->ref().Name())
-                : checkMirrorKnowsTag(sys, ref->ref(), source.Reference, sources.back().Reference);
+        source.IsMirror ? Status() : sysregistries::CheckNotBlocked(sys, ref->ref().Name());
     auto attempt = allowed ? newImageSourceAttempt(ctx, sys, ref, source, configuration) : allowed.error();
     if (attempt) return attempt;
     LogDebug("Accessing {} failed: {}", Quote(name), attempt.error());
-    failed.push_back(attempt.error());
-    mirrors.push_back(fmt::format("[{}: {}]", name, attempt.error()));
+    if (source.IsMirror) {
+      mirrors.push_back(fmt::format("[{}: {}]", name, attempt.error()));
+    } else {
+      registry = name;
+      failed = attempt.error();
+    }
   }
-  if (failed.empty()) return Errorf("Internal error: newImageSource returned without trying any endpoint");
-  if (failed.size() == 1) return failed[0];
-  mirrors.pop_back();
-  return Errorf("(Mirrors also failed: {}): {}: {}", Join(mirrors, "\n"), sources.back().Reference.String(),
-                Wrap(failed.back()));
+  if (mirrors.empty()) return failed;
+  return Errorf("(Mirrors also failed: {}): {}: {}", Join(mirrors, "\n"), registry, Wrap(failed));
 }
 
 Result<std::unique_ptr<dockerImageSource>> dockerImageSource::newImageSourceAttempt(

@@ -3,19 +3,28 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "image/docker/client.h"
 #include "image/sysregistries/sysregistries.h"
 
 namespace docker {
 
+// The places that registries.conf gives for reading the reference, in the order in which to try them. Where
+// it is copied to (DockerCopiedTo) makes a difference. Never empty.
+Result<std::vector<sysregistries::PullSource>> pullSources(const SystemContext& sys,
+                                                           const dockerReference& ref);
+
 class dockerImageSource : public ImageSource {
  public:
-  // Tries the places that registries.conf gives for the reference, mirrors first, and keeps the first one
-  // that has the manifest.
+  // Keeps the first place that has the manifest.
   static Result<std::unique_ptr<dockerImageSource>> newImageSource(const Context& ctx,
                                                                    const SystemContext& sys,
                                                                    const dockerReferencePtr& ref);
+  // The same in one of these places only.
+  static Result<std::unique_ptr<dockerImageSource>> newImageSourceAttempt(
+      const Context& ctx, const SystemContext& sys, const dockerReferencePtr& logical,
+      const sysregistries::PullSource& source, const registryConfiguration& configuration);
 
   ImageReferencePtr Reference() const override { return logical_ref_; }
   Result<ManifestBlob> GetManifest(const Context& ctx, const InstanceDigest& instance) override;
@@ -37,9 +46,6 @@ class dockerImageSource : public ImageSource {
                     std::unique_ptr<dockerClient> client)
       : logical_ref_(std::move(logical)), physical_ref_(std::move(physical)), client_(std::move(client)) {}
 
-  static Result<std::unique_ptr<dockerImageSource>> newImageSourceAttempt(
-      const Context& ctx, const SystemContext& sys, const dockerReferencePtr& logical,
-      const sysregistries::PullSource& source, const registryConfiguration& configuration);
   Status ensureManifestIsLoaded(const Context& ctx);
   void tellLayerStore(const Context& ctx) const;
 

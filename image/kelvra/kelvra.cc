@@ -34,6 +34,7 @@ class kelvraReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return (*docker::NewReference(name_))->PolicyConfigurationNamespaces();
   }
+  std::vector<std::string> LocalPaths() const override { return {}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context& ctx,

@@ -98,16 +98,6 @@ Status nameImage(storage::Store& store, const SavedImage& image, const std::stri
   return Errorf("adding names {} to image {}: {}", name, id, Wrap(added.error()));
 }
 
-// Fails when files of the image are missing: some may lie in a store that others change.
-Status checkFiles(storage::Store& store, const std::string& id, const std::string& top_layer) {
-  const auto driver = TRY(store.GraphDriver());
-  auto* const files = dynamic_cast<storage::drivers::DiffGetterDriver*>(driver.get());
-  if (!files || top_layer.empty()) return {};
-  TRY(files->DiffGetter(top_layer),
-      "image {} cannot be used; delete it and copy it again, with all that share its layers", Quote(id));
-  return {};
-}
-
 // Moves the entries to the indexes that `moves` gives them, and drops the others.
 template <class T>
 void renumber(std::map<int, T>& entries, const std::map<int, int>& moves) {
@@ -172,7 +162,7 @@ Status storageImageDestination::Commit(const Context& ctx, UnparsedImage& top_le
     saved = saveImage(store(), ids.bound, image);
   if (!saved) return saved.error();
 
-  const Status usable = checkFiles(store(), saved->id, image.top_layer);
+  const Status usable = replaceIfLost(image.top_layer);
   const auto name = reference_->DockerReference();
   // An image that cannot be used takes its name from no other.
   if (name && (usable || !store().Image(name->String()))) TRY(nameImage(store(), *saved, name->String()));

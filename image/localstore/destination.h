@@ -82,6 +82,7 @@ class storageImageDestination : public ImageDestination {
   std::optional<trustedLayerIdentityData> layerIdentity(int index, const digest::Digest& blob);
   Result<trustedLayerIdentityData> findLayerIdentity(int index, const BlobInfo& blob);
   Status queueOrCommit(const Context& ctx, int index, const addedLayerInfo& info);
+  Status replaceIfLost(const std::string& layer);
   // False when the layer has to wait for the manifest.
   Result<bool> commitLayer(const Context& ctx, int index, const addedLayerInfo& info, int64_t size);
   struct newLayer {
@@ -135,12 +136,12 @@ class storageImageDestination : public ImageDestination {
 // A new file of the staging directory. It is never synced: it does not outlive the copy.
 Result<std::unique_ptr<FileWriter>> createStagingFile(const std::string& path);
 
-// The stored layers of a digest that may be copied onto any parent; none is no failure. They are those whose
+// The first stored layer of a digest that may be copied onto any parent; none is no failure. It is one whose
 // own stream the store has. The tree of any other was made for its parent: packed anew, it may have lost what
 // it hid there.
 using LayersByDigest = Result<std::vector<storage::Layer>> (storage::Store::*)(const digest::Digest&);
-Result<std::vector<storage::Layer>> reusableLayers(storage::Store& store, LayersByDigest lookup,
-                                                   const digest::Digest& digest);
+Result<std::optional<storage::Layer>> reusableLayer(storage::Store& store, LayersByDigest lookup,
+                                                    const digest::Digest& digest);
 
 // The value under a key, or null.
 template <class Map>

@@ -93,11 +93,25 @@ Result<bool> storageImageDestination::commitLayer(const Context& ctx, int index,
                                     : std::string(identity.diffID.Encoded());
   if (identity.ByTOC() || !parent.empty()) id = digest::FromBytes(parent + "+" + id).Encoded();
 
+  TRY(replaceIfLost(id));
   if (!store().Layer(id) && !TRY(createNewLayer(ctx, {index, id, parent, identity}))) return false;
   const storage::Layer made = TRY(store().Layer(id), "reading layer {}", Quote(id));
   TRY(owners_.Take(std::ssize(made.UIDs) + std::ssize(made.GIDs)));
   index_to_storage_id_[index] = made.ID;
   return true;
+}
+
+// Lets a new layer take the place of one that stands on lost files. Fails where images need the old one.
+Status storageImageDestination::replaceIfLost(const std::string& layer) {
+  std::vector<std::string> images;
+  for (const storage::Image& image : TRY(store().DeleteLostLayer(layer))) {
+    images.push_back(reference_->NameOf(image));
+  }
+  if (images.empty()) return {};
+  return Errorf(
+      "layer {} cannot be used, as files are missing: mount the store that has them or, if they are lost, "
+      "delete {} and copy again what is needed",
+      Quote(layer), Join(images, ", "));
 }
 
 // ---- Creation ----
@@ -160,16 +174,15 @@ Status storageImageDestination::applyWholeBlob(const Context& ctx, const newLaye
 // `identity` that of the file.
 Result<std::string> storageImageDestination::copyStoredLayer(const Context& ctx,
                                                              trustedLayerIdentityData& identity) {
-  std::vector<storage::Layer> found;
+  std::optional<storage::Layer> found;
   const auto search = [&](LayersByDigest lookup, const digest::Digest& digest) {
-    if (!found.empty() || digest.Empty()) return;
-    if (auto layers = reusableLayers(store(), lookup, digest)) found = std::move(*layers);
+    if (!found && !digest.Empty()) found = reusableLayer(store(), lookup, digest).value_or(std::nullopt);
   };
   search(&storage::Store::LayersByUncompressedDigest, identity.diffID);
   search(&storage::Store::LayersByTOCDigest, identity.tocDigest);
   search(&storage::Store::LayersByCompressedDigest, identity.blobDigest);
-  if (found.empty()) return Errorf("layer for blob {} not found", identity.String());
-  const storage::Layer& stored = found.front();
+  if (!found) return Errorf("layer for blob {} not found", identity.String());
+  const storage::Layer& stored = *found;
   if (identity.diffID.Empty()) identity.diffID = stored.UncompressedDigest;
 
   stagedFile file{.path = computeNextBlobCacheFile(), .copyOfLayer = true};

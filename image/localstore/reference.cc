@@ -60,10 +60,19 @@ std::string storageReference::policyStore() const {
   return fmt::format("[{}@{}]", store_->GraphDriverName(), store_->GraphRoot());
 }
 
-std::string storageReference::StringWithinTransport() const {
+std::string storageReference::storeName() const {
   const std::vector<std::string>& options = store_->GraphOptions();
-  return fmt::format("[{}@{}+{}{}]{}", store_->GraphDriverName(), store_->GraphRoot(), store_->RunRoot(),
-                     options.empty() ? "" : ":" + Join(options, ","), nameAndID());
+  return fmt::format("[{}@{}+{}{}]", store_->GraphDriverName(), store_->GraphRoot(), store_->RunRoot(),
+                     options.empty() ? "" : ":" + Join(options, ","));
+}
+
+std::string storageReference::StringWithinTransport() const { return storeName() + nameAndID(); }
+
+std::string storageReference::NameOf(const storage::Image& image) const {
+  // The store of storage.conf may have settings that its name does not tell.
+  const std::string store = localstore::Transport().GetStoreIfSet() == store_ ? "" : storeName();
+  return fmt::format("{}:{}{}@{}", kTransportName, store, image.Names.empty() ? "" : image.Names[0],
+                     image.ID);
 }
 
 std::string storageReference::PolicyConfigurationIdentity() const { return policyStore() + nameAndID(); }

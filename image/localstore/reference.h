@@ -19,6 +19,7 @@ class storageReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return named_; }
   std::string PolicyConfigurationIdentity() const override;
   std::vector<std::string> PolicyConfigurationNamespaces() const override;
+  std::vector<std::string> LocalPaths() const override { return {}; }
   Result<std::unique_ptr<Image>> NewImage(const Context& ctx, const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
@@ -29,6 +30,8 @@ class storageReference : public ImageReference {
   storage::Store& Store() const { return *store_; }
   const std::string& ID() const { return id_; }  // may be empty
   std::shared_ptr<const storageReference> WithID(std::string id) const;
+  // How a user names an image of this store.
+  std::string NameOf(const storage::Image& image) const;
 
   // The image that is meant. Its Digest is the one asked for, else its manifest's.
   Result<storage::Image> resolveImage(const SystemContext& sys) const;
@@ -36,6 +39,7 @@ class storageReference : public ImageReference {
  private:
   std::optional<storage::Image> findByName(const SystemContext& sys) const;
   std::string nameAndID() const;
+  std::string storeName() const;
   std::string policyStore() const;
 
   const std::shared_ptr<const StoreTransport> transport_;

@@ -7,32 +7,34 @@ namespace localstore {
 
 namespace {
 
-using Layers = std::vector<storage::Layer>;
+using StoredLayer = std::optional<storage::Layer>;
 
-Result<Layers> layersWithDiffID(storage::Store& store, const digest::Digest& diff_id) {
-  return TRY(reusableLayers(store, &storage::Store::LayersByUncompressedDigest, diff_id),
+Result<StoredLayer> layerWithDiffID(storage::Store& store, const digest::Digest& diff_id) {
+  return TRY(reusableLayer(store, &storage::Store::LayersByUncompressedDigest, diff_id),
              "looking for layers with digest {}", Quote(diff_id.String()));
 }
 
 // The manifest needs a size. Where the blob's is not known, only the plain layer can stand in for it.
-std::optional<ReusedBlob> reusedBlobFromLayerLookup(const Layers& layers, const BlobInfo& info,
+std::optional<ReusedBlob> reusedBlobFromLayerLookup(const StoredLayer& layer, const BlobInfo& info,
                                                     const TryReusingBlobOptions& options) {
-  if (layers.empty()) return std::nullopt;
+  if (!layer) return std::nullopt;
   if (info.Size != -1) return ReusedBlob{.Digest = info.Digest, .Size = info.Size};
-  if (!options.CanSubstitute || layers[0].UncompressedDigest.Empty()) return std::nullopt;
-  return ReusedBlob{.Digest = layers[0].UncompressedDigest,
-                    .Size = layers[0].UncompressedSize,
+  if (!options.CanSubstitute || layer->UncompressedDigest.Empty()) return std::nullopt;
+  return ReusedBlob{.Digest = layer->UncompressedDigest,
+                    .Size = layer->UncompressedSize,
                     .CompressionOperation = LayerCompression::kDecompress};
 }
 
 }  // namespace
 
-Result<Layers> reusableLayers(storage::Store& store, LayersByDigest lookup, const digest::Digest& digest) {
-  Result<Layers> found = (store.*lookup)(digest);
-  if (!found) return found.error().Is(storage::ErrLayerNotKnown) ? Layers() : std::move(found);
-  std::erase_if(*found,
-                [&](const storage::Layer& layer) { return !store.HasStream(layer.ID).value_or(false); });
-  return found;
+Result<StoredLayer> reusableLayer(storage::Store& store, LayersByDigest lookup,
+                                  const digest::Digest& digest) {
+  auto found = (store.*lookup)(digest);
+  if (!found && found.error().Is(storage::ErrLayerNotKnown)) return std::nullopt;
+  for (const storage::Layer& layer : TRY(std::move(found))) {
+    if (store.HasStream(layer.ID).value_or(false)) return layer;
+  }
+  return std::nullopt;
 }
 
 Result<std::optional<ReusedBlob>> storageImageDestination::TryReusingBlobWithOptions(
@@ -83,14 +85,14 @@ Result<std::optional<ReusedBlob>> storageImageDestination::reuseSameBlob(const B
   const auto ofSize = [&](int64_t size) { return Reuse(ReusedBlob{.Digest = blob, .Size = size}); };
   if (const stagedFile* file = lookup(files_, blob)) return ofSize(file->size);
 
-  if (const Layers plain = TRY(layersWithDiffID(store(), blob)); !plain.empty()) {
+  if (const StoredLayer plain = TRY(layerWithDiffID(store(), blob))) {
     blob_diff_ids_[blob] = blob;
-    return ofSize(plain[0].UncompressedSize);
+    return ofSize(plain->UncompressedSize);
   }
-  const Layers pulled = TRY(reusableLayers(store(), &storage::Store::LayersByCompressedDigest, blob),
-                            "looking for compressed layers with digest {}", Quote(blob.String()));
-  if (pulled.empty()) return Reuse();
-  const storage::Layer& layer = pulled[0];
+  const StoredLayer pulled = TRY(reusableLayer(store(), &storage::Store::LayersByCompressedDigest, blob),
+                                 "looking for compressed layers with digest {}", Quote(blob.String()));
+  if (!pulled) return Reuse();
+  const storage::Layer& layer = *pulled;
   if (layer.UncompressedDigest.Empty()) {
     return Errorf(
         "internal error: compressed layer {} (for compressed digest {}) does not have an uncompressed digest",
@@ -105,7 +107,7 @@ Result<std::optional<ReusedBlob>> storageImageDestination::reuseByCachedDiffID(
   if (!options.CanSubstitute && info.Size == -1) return Reuse();
   const digest::Digest diff_id = options.Cache->UncompressedDigest(info.Digest);
   if (diff_id.Empty() || diff_id == info.Digest) return Reuse();
-  const Reuse reused = reusedBlobFromLayerLookup(TRY(layersWithDiffID(store(), diff_id)), info, options);
+  const Reuse reused = reusedBlobFromLayerLookup(TRY(layerWithDiffID(store(), diff_id)), info, options);
   if (reused) blob_diff_ids_[info.Digest] = diff_id;
   return reused;
 }
@@ -116,11 +118,11 @@ Result<std::optional<ReusedBlob>> storageImageDestination::reuseByTOC(const Blob
   const digest::Digest diff_id = options.Cache->UncompressedDigestForTOC(toc);
   Reuse reused;
   if (!diff_id.Empty())
-    reused = reusedBlobFromLayerLookup(TRY(layersWithDiffID(store(), diff_id)), info, options);
+    reused = reusedBlobFromLayerLookup(TRY(layerWithDiffID(store(), diff_id)), info, options);
   if (!reused) {
-    const Layers layers = TRY(reusableLayers(store(), &storage::Store::LayersByTOCDigest, toc),
-                              "looking for layers with TOC digest {}", Quote(toc.String()));
-    reused = reusedBlobFromLayerLookup(layers, info, options);
+    const StoredLayer layer = TRY(reusableLayer(store(), &storage::Store::LayersByTOCDigest, toc),
+                                  "looking for layers with TOC digest {}", Quote(toc.String()));
+    reused = reusedBlobFromLayerLookup(layer, info, options);
     if (!reused) return reused;
     index_to_toc_digest_[*options.LayerIndex] = toc;
   }

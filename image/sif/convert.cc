@@ -1,6 +1,7 @@
 #include "image/sif/convert.h"
 
 #include <signal.h>
+#include <unistd.h>
 
 #include "base/log.h"
 #include "base/path.h"
@@ -100,8 +101,11 @@ std::string shellWord(const std::string& path) {
 // Runs the script to its end. All that it started goes with it when the context ends: fakeroot first gets the
 // chance to end its daemon.
 Status runFakeroot(const Context& ctx, const std::string& script, int output) {
+  std::vector<std::string> arguments = {"fakeroot", "--", script};
+  // Hardened hosts let nothing be executed where big files lie, but a shell can read it.
+  if (access(script.c_str(), X_OK) != 0) arguments.insert(arguments.end() - 1, "/bin/sh");
   Process process = TRY(Process::Start({.program = "fakeroot",
-                                        .arguments = {"fakeroot", "--", script},
+                                        .arguments = std::move(arguments),
                                         .out = output,
                                         .err = output,
                                         .own_group = true}));

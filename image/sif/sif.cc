@@ -36,6 +36,7 @@ class sifReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return directory::ParentDirectories(resolved_file_);
   }
+  std::vector<std::string> LocalPaths() const override { return {resolved_file_}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,

@@ -1,6 +1,7 @@
 #include "image/sif/sif.h"
 
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 
 #include <cstring>
 #include <filesystem>
@@ -9,6 +10,7 @@
 #include "base/task.h"
 #include "image/manifest/config.h"
 #include "tests/support/images.h"
+#include "tests/support/message.h"
 #include "tests/support/scratch.h"
 #include "tests/support/variable.h"
 
@@ -59,7 +61,10 @@ class SifTest : public testing::Test {
     sys_.BigFilesTemporaryDir = temporary_.Path("a;touch canary;' b");
     std::filesystem::create_directory(sys_.BigFilesTemporaryDir);
   }
-  void TearDown() override { EXPECT_TRUE(std::filesystem::is_empty(sys_.BigFilesTemporaryDir)); }
+  void TearDown() override {
+    EXPECT_TRUE(std::filesystem::is_empty(sys_.BigFilesTemporaryDir));
+    (void)umount(sys_.BigFilesTemporaryDir.c_str());
+  }
 
   std::string squashfs() const {
     Scratch root;
@@ -89,6 +94,11 @@ TEST_F(SifTest, BecomesAnImage) {
   EXPECT_EQ(Scratch().Run("tar -xOf " + layer + " ./etc/motd ./gandro/runscript"),
             "hello\n#!/bin/bash\nexport A=1\n# kept\n\nexec sh\n");
   EXPECT_EQ(Scratch().Run("tar --numeric-owner -tvf " + layer + " | grep -vc ' 0/0 ' || true"), "0\n");
+
+  // Hardened hosts let nothing be executed there. Only root can have it so; TearDown ends it.
+  (void)mount("none", sys_.BigFilesTemporaryDir.c_str(), "tmpfs", MS_NOEXEC, nullptr);
+  const auto hardened = image_testing::Read(**NewReference(path), sys_);
+  EXPECT_TRUE(hardened) << MessageOf(hardened);
 }
 
 TEST_F(SifTest, RefusesBrokenFiles) {

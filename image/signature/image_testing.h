@@ -32,6 +32,7 @@ class TestReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return docker::policyconfiguration::DockerReferenceNamespaces(name_);
   }
+  std::vector<std::string> LocalPaths() const override { return {}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&, const SystemContext&) const override {
     return Errorf("no source");
   }

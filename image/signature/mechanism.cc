@@ -187,6 +187,10 @@ Result<std::string> SigningMechanism::Sign(const Context& ctx, std::string_view 
   const gpgme_error_t lookup = gpgme_get_key(gpg, key_identity.c_str(), &found, 1);
   const GpgKey key(found);
   if (gpgme_err_code(lookup) == GPG_ERR_EOF) return Errorf("key {} not found", Quote(key_identity));
+  if (gpgme_err_code(lookup) == GPG_ERR_INV_VALUE) {
+    return Errorf("key {} is too short: give its fingerprint, or at least 8 characters of its name",
+                  Quote(key_identity));
+  }
   TRY(check(lookup));
 
   const GpgData data = TRY(input(text));

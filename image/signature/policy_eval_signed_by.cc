@@ -10,11 +10,19 @@
 namespace signature {
 
 Status prSignedBy::isRunningImageAllowed(const Context& ctx, UnparsedImage& image) const {
-  std::vector<Error> reasons;
+  std::vector<std::string> blobs;
   for (const ::Signature& signature : TRY(image.UntrustedSignatures(ctx))) {
-    const auto* simple = std::get_if<SimpleSigning>(&signature);
-    if (!simple) continue;
-    const Status accepted = isSignatureAuthorAccepted(ctx, image, simple->untrusted_signature);
+    if (const auto* simple = std::get_if<SimpleSigning>(&signature))
+      blobs.push_back(simple->untrusted_signature);
+  }
+  // GnuPG takes its time, and an image can have a signature for each of a hundred names.
+  std::ranges::stable_partition(blobs, [&](const std::string& blob) {
+    const auto claim = GetUntrustedSignatureInformationWithoutVerifying(blob);
+    return claim && SignedIdentity->matchesDockerReference(image, claim->UntrustedDockerReference);
+  });
+  std::vector<Error> reasons;
+  for (const std::string& blob : blobs) {
+    const Status accepted = isSignatureAuthorAccepted(ctx, image, blob);
     if (accepted) return {};
     TRY(ctx.Check());  // which is no refusal
     reasons.push_back(accepted.error());

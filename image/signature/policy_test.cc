@@ -172,6 +172,14 @@ TEST(PolicyContext, TheMostSpecificScopeCounts) {
       {"host.example/ns/repo:tag", "\"host.example/n\":" + accept + ",\"\":" + reject, accept, false},
       {"host.example/ns/repo:tag", "\"other.example\":" + reject, accept, true},
       {"host.example/ns/repo:tag", "\"host.example\":" + reject, accept, false},
+      // However the registry is written; first as it is, and the narrower scope before that.
+      {"HOST.example/ns/repo:Tag", "\"host.example/ns/repo:Tag\":" + reject, accept, false},
+      {"host.example:443/ns/repo:tag", "\"host.example/ns\":" + reject + ",\"*.example\":" + accept, accept,
+       false},
+      {"Host.example:443/ns/repo:tag", "\"Host.example:443\":" + accept + ",\"host.example\":" + reject,
+       reject, true},
+      {"host.EXAMPLE/ns/repo:tag", "\"*.example\":" + reject, accept, false},
+      {"host.example:5000/ns/repo:tag", "\"host.example\":" + reject, accept, true},
       // All requirements count.
       {"host.example/ns/repo:tag", R"("":[{"type":"insecureAcceptAnything"},{"type":"reject"}])", accept,
        false},

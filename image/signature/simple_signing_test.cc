@@ -247,6 +247,8 @@ TEST_F(SimpleSignatures, WhatWeSignIsWhatIsVerified) {
     return MessageOf(SignDockerManifest({}, kManifest, "busybox:1", mechanism, key, Secret(passphrase)));
   };
   EXPECT_EQ(sign(std::string(40, 'A'), ""), "key \"" + std::string(40, 'A') + "\" not found");
+  EXPECT_EQ(sign("plain", ""),
+            "key \"plain\" is too short: give its fingerprint, or at least 8 characters of its name");
   EXPECT_EQ(sign(gpg_->Fingerprint("locked"), "secret\n"),
             "invalid passphrase: must not contain a line break");
   gpg_->home.Run("gpgconf --kill gpg-agent");  // it remembers passphrases

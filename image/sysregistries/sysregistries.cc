@@ -397,17 +397,32 @@ Result<reference::Named> rewriteReference(const Endpoint& endpoint, const refere
 
 }  // namespace
 
-Result<std::vector<PullSource>> Registry::PullSourcesFromReference(const reference::Named& ref) const {
+Result<std::vector<PullSource>> Registry::PullSourcesFromReference(
+    const reference::Named& ref, const std::optional<reference::Named>& copied_to) const {
   const bool digested = ref.Digest().has_value();
+  const auto is_written = [&](const reference::Named& image) {
+    return copied_to && copied_to->Name() == image.Name();
+  };
+  bool in_place = is_written(ref);
   std::vector<PullSource> sources;
   for (const Endpoint& mirror : Mirrors) {
+    auto rewritten = rewriteReference(mirror, ref, Prefix);
+    if (rewritten && is_written(*rewritten)) {
+      in_place = true;
+      continue;
+    }
     if (!digested && (MirrorByDigestOnly || mirror.PullFromMirror == "digest-only")) continue;
     if (digested && mirror.PullFromMirror == "tag-only") continue;
-    auto rewritten = TRY(rewriteReference(mirror, ref, Prefix));
-    sources.push_back({mirror, std::move(rewritten)});
+    sources.push_back({mirror, TRY(std::move(rewritten)), true});
   }
-  auto rewritten = TRY(rewriteReference(*this, ref, Prefix));
-  sources.push_back({*this, std::move(rewritten)});
+  PullSource primary{*this, TRY(rewriteReference(*this, ref, Prefix))};
+  in_place = in_place || is_written(primary.Reference);
+  if (in_place && !Blocked) {
+    if (!digested) sources.clear();
+    sources.insert(sources.begin(), std::move(primary));
+  } else {
+    sources.push_back(std::move(primary));
+  }
   return sources;
 }
 

@@ -27,6 +27,7 @@ struct Endpoint {
 struct PullSource {
   sysregistries::Endpoint Endpoint;
   reference::Named Reference;  // the wanted image as it is called there
+  bool IsMirror = false;       // not the registry itself
 };
 
 // What governs the images whose names begin with `Prefix`. The base is the primary location.
@@ -38,7 +39,13 @@ struct Registry : Endpoint {
 
   // The mirrors that may be used for the reference, in their order, and the primary location last. Never
   // empty.
-  Result<std::vector<PullSource>> PullSourcesFromReference(const reference::Named& ref) const;
+  //
+  // Mirrors have what earlier copies brought: perhaps an older image, or fewer signatures. A copy to the
+  // image's own repository, or to a mirror of it, would put that over what the registry has. So the primary
+  // location comes first when `copied_to` is one of these. Mirrors only follow for a digest, or take its
+  // place where it is blocked, and never the one that is written to.
+  Result<std::vector<PullSource>> PullSourcesFromReference(
+      const reference::Named& ref, const std::optional<reference::Named>& copied_to = {}) const;
 };
 
 // A configuration file says something that makes no sense.

@@ -20,11 +20,13 @@ struct Files {
     sys.SystemRegistriesConfDirPath = scratch.Path("d");
   }
   // "insecure:place mirror …" in the order in which they are tried; or the error, without our paths.
-  std::string Sources(const std::string& image) const {
+  std::string Sources(const std::string& image, const std::string& copied_to = "") const {
     const auto registry = FindRegistry(sys, Cut(image, "@").before);
     if (!registry) return clean(registry.error());
     if (!*registry) return "none";
-    const auto sources = (*registry)->PullSourcesFromReference(*reference::ParseNamed(image));
+    std::optional<reference::Named> target;
+    if (!copied_to.empty()) target = *reference::ParseNamed(copied_to);
+    const auto sources = (*registry)->PullSourcesFromReference(*reference::ParseNamed(image), target);
     if (!sources) return clean(sources.error());
     std::string text = (*registry)->Blocked ? "blocked " : "";
     for (const PullSource& source : *sources)
@@ -55,12 +57,18 @@ location = "m3.test"
 pull-from-mirror = "tag-only"
 )";
   const struct {
-    std::string conf, image, want;
+    std::string conf, image, want, copied_to = "";
   } cases[] = {
       {"", "a.test/x:1", "none"},
       {mirrors, "a.test/x:1", "insecure:m1.test/cache/x:1 m3.test/x:1 a.test/x:1"},
       {mirrors, "a.test/x" + kDigest,
        "insecure:m1.test/cache/x" + kDigest + " m2.test/x" + kDigest + " a.test/x" + kDigest},
+      {mirrors, "a.test/x:1", "insecure:m1.test/cache/x:1 m3.test/x:1 a.test/x:1", "a.test/other:1"},
+      {mirrors, "a.test/x:1", "a.test/x:1", "a.test/x:signed"},
+      {mirrors, "a.test/x:1", "a.test/x:1", "m2.test/x:1"},  // although it is not asked for tags
+      {mirrors, "a.test/x" + kDigest, "a.test/x" + kDigest + " m2.test/x" + kDigest, "m1.test/cache/x:1"},
+      {"[[registry]]\nblocked=true" + mirrors.substr(mirrors.find("\nlocation")), "a.test/x:1",
+       "blocked m3.test/x:1 a.test/x:1", "m1.test/cache/x:1"},
       {mirrors, "a.testx/x:1", "none"},
       {"[[registry]]\nprefix='a.test'\nlocation='first.test'\n[[registry]]\nprefix='a.test'\nlocation='next."
        "test'",
@@ -109,7 +117,7 @@ pull-from-mirror = "tag-only"
            "invalid short name \"b:1\": must not contain tag"},
       {"[[registry]]\nlocation=5", "a.test/x:1", kFailed + "registry.location must be a string"},
   };
-  for (const auto& c : cases) EXPECT_EQ(Files(c.conf).Sources(c.image), c.want) << c.conf;
+  for (const auto& c : cases) EXPECT_EQ(Files(c.conf).Sources(c.image, c.copied_to), c.want) << c.conf;
 }
 
 TEST(SysRegistries, MergesDropIns) {

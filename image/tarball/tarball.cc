@@ -190,6 +190,12 @@ void tarballReference::ConfigUpdate(const manifest::ImageConfig& config,
 
 std::string tarballReference::StringWithinTransport() const { return Join(filenames_, kSeparator); }
 
+std::vector<std::string> tarballReference::LocalPaths() const {
+  std::vector<std::string> paths = filenames_;
+  std::erase(paths, kStandardInput);
+  return paths;
+}
+
 Result<std::shared_ptr<const std::string>> tarballReference::standardInput(const Context& ctx) const {
   const std::lock_guard lock(mutex_);
   if (stdin_) return stdin_;

@@ -36,6 +36,7 @@ class tarballReference : public ImageReference {
   std::optional<reference::Named> DockerReference() const override { return {}; }
   std::string PolicyConfigurationIdentity() const override { return ""; }
   std::vector<std::string> PolicyConfigurationNamespaces() const override { return {}; }
+  std::vector<std::string> LocalPaths() const override;
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context& ctx,

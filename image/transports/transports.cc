@@ -5,8 +5,6 @@
 #include <mutex>
 
 #include "base/file.h"
-#include "base/path.h"
-#include "base/text.h"
 
 namespace transports {
 
@@ -55,17 +53,8 @@ std::string ImageName(const ImageReference& reference) {
   return reference.Transport().Name() + ":" + reference.StringWithinTransport();
 }
 
-std::vector<std::string> LocalPaths(const ImageReference& reference) {
-  const std::string transport = reference.Transport().Name(), text = reference.StringWithinTransport();
-  if (transport == "docker-archive") return {std::string(Cut(text, ":").before)};
-  if (transport == "tarball" && text != "-") return Split(text, ":");
-  // The policy knows the files of other transports by their path.
-  const std::string scope = reference.PolicyConfigurationIdentity();
-  return path::IsAbsolute(scope) ? std::vector{scope} : std::vector<std::string>();
-}
-
 bool IsStoredIn(const ImageReference& reference, const std::string& file) {
-  return std::ranges::any_of(LocalPaths(reference),
+  return std::ranges::any_of(reference.LocalPaths(),
                              [&](const std::string& path) { return IsSameFile(path, file); });
 }
 

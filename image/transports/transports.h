@@ -15,9 +15,7 @@ namespace transports {
 void Register(const ImageTransport& transport);
 const ImageTransport* Get(std::string_view name);  // null when unknown
 std::string ImageName(const ImageReference& reference);
-// The files or directories that hold a local image, or will; none for others.
-std::vector<std::string> LocalPaths(const ImageReference& reference);
-// Whether `file` is one of them, by whatever links and mounts.
+// Whether `file` is one of the reference's LocalPaths, by whatever links and mounts.
 bool IsStoredIn(const ImageReference& reference, const std::string& file);
 std::vector<std::string> ListNames();  // sorted, without deprecated ones
 

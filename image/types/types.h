@@ -166,6 +166,9 @@ class ImageReference : public std::enable_shared_from_this<ImageReference> {
   // The most specific policy scope of this image, and the wider ones that contain it, most specific first.
   virtual std::string PolicyConfigurationIdentity() const = 0;
   virtual std::vector<std::string> PolicyConfigurationNamespaces() const = 0;
+  // The files or directories that hold the image, or will; none where no path names them. By these a copy
+  // notices that it would erase its own source.
+  virtual std::vector<std::string> LocalPaths() const = 0;
 
   // The image as a parsed view; a list is resolved to the instance for the platform of `sys`. By default the
   // view of NewImageSource.

@@ -37,6 +37,7 @@ struct Memory : ImageReference {
   }
   std::string PolicyConfigurationIdentity() const override { return ""; }
   std::vector<std::string> PolicyConfigurationNamespaces() const override { return {}; }
+  std::vector<std::string> LocalPaths() const override { return {}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&, const SystemContext&) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,
                                                                 const SystemContext&) const override {

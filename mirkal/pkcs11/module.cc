@@ -72,6 +72,26 @@ Result<LoginParameters> pkcs11UriGetLoginParameters(const Pkcs11Uri& uri, const 
   return login;
 }
 
+// Tokens pad their texts with blanks, or against the rules with zero bytes.
+std::string_view withoutPadding(std::string_view text) {
+  return text.substr(0, text.find_last_not_of(std::string_view(" \0", 2)) + 1);
+}
+
+// Whether the URI means this token. Where several have one label, what their makers gave them tells them
+// apart; people copy that in either letter case, or leave it empty.
+bool isMeant(const Pkcs11Uri& uri, const CK_TOKEN_INFO& token) {
+  const auto text = [](const auto& field) {
+    return withoutPadding({reinterpret_cast<const char*>(field), sizeof field});
+  };
+  const auto fits = [&](const char* attribute, const auto& field) {
+    const std::string wanted = uri.PathAttribute(attribute).value_or("");
+    return wanted.empty() || EqualFold(withoutPadding(wanted), text(field));
+  };
+  const auto label = uri.PathAttribute("token");
+  return (!label || withoutPadding(*label) == text(token.label)) && fits("serial", token.serialNumber) &&
+         fits("model", token.model) && fits("manufacturer", token.manufacturerID);
+}
+
 // A loaded module with an open session. The end of the process puts away what is left open after a failure.
 class Session {
  public:
@@ -79,7 +99,11 @@ class Session {
     const LoginParameters login = TRY(pkcs11UriGetLoginParameters(uri, config, private_key));
     Session session;
     TRY(session.load(login.module));
+    CK_TOKEN_INFO token;
     if (login.slot) {
+      if (session.module_->C_GetTokenInfo(*login.slot, &token) == CKR_OK && !isMeant(uri, token)) {
+        return Errorf("slot {} holds another token", *login.slot);
+      }
       TRY(session.pkcs11OpenSession(*login.slot, login.pin));
       return session;
     }
@@ -90,15 +114,10 @@ class Session {
     slots.resize(count);
     TRY(check(session.module_->C_GetSlotList(CK_TRUE, slots.data(), &count)), "GetSlotList failed");
     slots.resize(std::min<size_t>(count, slots.size()));
-    const auto token = uri.PathAttribute("token");
-    if (!token) return Errorf("Missing 'token' attribute since 'slot-id' was not given");
+    if (!uri.PathAttribute("token")) return Errorf("Missing 'token' attribute since 'slot-id' was not given");
     std::vector<Error> failures;
     for (const CK_SLOT_ID slot : slots) {
-      CK_TOKEN_INFO info;
-      if (session.module_->C_GetTokenInfo(slot, &info) != CKR_OK) continue;
-      std::string_view label(reinterpret_cast<const char*>(info.label), sizeof info.label);
-      label = label.substr(0, label.find_last_not_of(' ') + 1);
-      if (label != *token) continue;
+      if (session.module_->C_GetTokenInfo(slot, &token) != CKR_OK || !isMeant(uri, token)) continue;
       const Status opened = session.pkcs11OpenSession(slot, login.pin);
       if (opened) return session;
       failures.push_back(opened.error());

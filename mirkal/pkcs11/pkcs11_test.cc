@@ -131,6 +131,39 @@ TEST_F(Pkcs11Tokens, SeeAWrongPinOnce) {
   EXPECT_TRUE(decrypt(slot + ";object=b", good, "1234").ends_with("CKR_SLOT_ID_INVALID\n"));
 }
 
+// Else the key of another one would encrypt, and that one be shown a wrong PIN.
+TEST_F(Pkcs11Tokens, AreToldApartUnderOneLabel) {
+  const auto make = [&](const std::string& pin) {  // slot and serial number
+    return Split(
+        TrimSpace(scratch.Run("export SOFTHSM2_CONF=$PWD/softhsm.conf; slot=$(softhsm2-util --init-token "
+                              "--free --label t --so-pin 5678 --pin " +
+                              pin +
+                              " | sed 's/.* slot //;$!d');"
+                              "softhsm2-util --show-slots | grep -A12 $slot | "
+                              "sed -n \"s/ *Serial number: */$slot /p\"")),
+        " ");
+  };
+  const std::vector<std::string> one = make("1111"), other = make("2222");
+  const std::string found = "Could not find any object with label 'a'\n", refused = "and/or log in\n";
+  const struct {
+    std::string path, pin, want;
+  } cases[] = {
+      {"token=t;serial=" + one[1], "2222", refused},
+      {"token=t;serial=" + other[1], "2222", found},
+      {"token=t;serial=" + one[1], "1111", found},
+      {"token=t%00;serial=" + scratch.Run("tr a-f A-F", one[1]) + "%20;model=", "1111", found},
+      {"token=t;model=SoftHSM%20v2;manufacturer=SoftHSM%20project", "2222", found},
+      {"token=t;model=SoftHSM", "2222", refused},
+      {"token=t;manufacturer=SoftHSM", "2222", refused},
+      {"slot-id=" + one[0] + ";serial=" + one[1], "1111", found},
+      {"slot-id=" + one[0] + ";serial=" + other[1], "1111", "slot " + one[0] + " holds another token\n"},
+  };
+  for (const auto& c : cases) {
+    const std::string error = decrypt(c.path + ";object=a", good, c.pin);
+    EXPECT_TRUE(error.ends_with(c.want)) << error;
+  }
+}
+
 TEST_F(Pkcs11Tokens, ExplainWhyNoKeyFits) {
   EXPECT_EQ(decrypt("slot-id=4294967296", good),
             "pkcs11:slot-id=4294967296?module-name=softhsm2 : slot-id is larger than 32 bit\n");

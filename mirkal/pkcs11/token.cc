@@ -91,13 +91,13 @@ void entry(int, char**) {
 
 // What decides whether a login works: the token and the PIN, whichever key is wanted.
 digest::Digest loginOf(const Pkcs11KeyFileObject& key) {
-  const auto query = [&key](const char* name) { return key.Uri.QueryAttribute(name); };
-  const std::vector<std::optional<std::string>> login = {key.Uri.PathAttribute("slot-id"),
-                                                         key.Uri.PathAttribute("token"),
-                                                         query("module-name"),
-                                                         query("module-path"),
-                                                         query("pin-value"),
-                                                         query("pin-source")};
+  std::vector<std::optional<std::string>> login;
+  for (const char* name : {"slot-id", "token", "serial", "model", "manufacturer"}) {
+    login.push_back(key.Uri.PathAttribute(name));
+  }
+  for (const char* name : {"module-name", "module-path", "pin-value", "pin-source"}) {
+    login.push_back(key.Uri.QueryAttribute(name));
+  }
   return digest::FromBytes(json::Encode(login) + json::Encode(key.Environment));
 }
 

@@ -99,6 +99,8 @@ class ProtoDriver {
   // A layer that is not there gives success or ENOENT.
   virtual ::Status Remove(const std::string& id) = 0;
   virtual bool Exists(const std::string& id) = 0;
+  // Whether the files of a layer and of all below it are there. Some may lie in a store that others change.
+  virtual Result<bool> HasFiles(const std::string& /*id*/) { return true; }
   virtual Result<std::vector<std::string>> ListLayers() = 0;  // or ErrDriverNotSupported
 
   // The path of the layer's whole tree, mounted where that is needed. Each success is paired with one Put.

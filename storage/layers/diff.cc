@@ -114,7 +114,9 @@ Result<Stream> LayerStore::Diff(const std::string& from, const std::string& to, 
 
 bool LayerStore::HasStream(const std::string& id) const {
   const Layer* layer = lookup(id);
-  return layer && (::Exists(tspath(layer->ID)) || findAdditionalLayer(*driver_, layer->ID));
+  if (!layer) return false;
+  if (::Exists(tspath(layer->ID))) return driver_->HasFiles(layer->ID).value_or(false);
+  return findAdditionalLayer(*driver_, layer->ID) != nullptr;
 }
 
 // Of a layer against its own parent.

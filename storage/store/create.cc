@@ -19,22 +19,19 @@ void merge(ImageOptions& into, const ImageOptions& given) {
   into.Flags = given.Flags;
 }
 
-// An image of another store becomes writable by being created again, under its ID, in the primary one.
-struct Original {
-  ImageOptions options;
-  records::NameList names;
-};
-
-Result<Original> findOriginal(StoreState& state, Locks& locks, const std::string& id) {
-  for (size_t i = 1; i < state.imageStores.size() && !id.empty(); ++i) {
-    images::ImageStore& store = *state.imageStores[i];
-    TRY(locks.Read(store));
-    const Result<Image> image = store.Get(id);
-    if (!image || image->ID != id) continue;  // a name or a prefix is another image
-    ImageOptions options = TRY(optionsOfCopy(store, *image));
-    return Original{std::move(options), namesOfCopy(locks, state, *image)};
+Result<ImageOptions> optionsOf(const images::ImageStore& store, const Image& image) {
+  ImageOptions options{.CreationDate = image.Created,
+                       .Digest = image.Digest,
+                       .Digests = image.Digests,
+                       .Metadata = image.Metadata,
+                       .NamesHistory = image.NamesHistory,
+                       .Flags = image.Flags};
+  for (const std::string& key : image.BigDataNames) {
+    std::string data = TRY(store.BigData(image.ID, key));
+    digest::Digest digest = TRY(store.BigDataDigest(image.ID, key));
+    options.BigData.push_back({key, std::move(data), std::move(digest)});
   }
-  return Original();
+  return options;
 }
 
 }  // namespace
@@ -106,27 +103,25 @@ Result<Layer> Store::CreateLayer(const std::string& id, const std::string& paren
 
 // ---- Images ----
 
-Result<ImageOptions> optionsOfCopy(const images::ImageStore& store, const Image& image) {
-  ImageOptions options{.CreationDate = image.Created,
-                       .Digest = image.Digest,
-                       .Digests = image.Digests,
-                       .Metadata = image.Metadata,
-                       .NamesHistory = image.NamesHistory};
-  for (const std::string& key : image.BigDataNames) {
-    std::string data = TRY(store.BigData(image.ID, key));
-    digest::Digest digest = TRY(store.BigDataDigest(image.ID, key));
-    options.BigData.push_back({key, std::move(data), std::move(digest)});
+Result<Original> findOriginal(Locks& locks, const StoreState& state, const std::string& id) {
+  Original original;
+  bool found = false;
+  for (size_t i = 1; i < state.imageStores.size() && !id.empty(); ++i) {
+    images::ImageStore& store = *state.imageStores[i];
+    TRY(locks.Read(store));
+    const Result<Image> image = store.Get(id);
+    if (!image || image->ID != id) continue;  // a name or a prefix is another image
+    append(original.Names, image->Names);
+    if (std::exchange(found, true)) continue;
+    original.TopLayer = image->TopLayer;
+    original.Options = TRY(optionsOf(store, *image));
   }
-  return options;
-}
-
-records::NameList namesOfCopy(Locks& locks, const StoreState& state, const Image& image) {
-  records::NameList names = image.Names;
-  std::erase_if(names, [&](const std::string& name) {
+  original.Names = records::dedupeStrings(original.Names);
+  std::erase_if(original.Names, [&](const std::string& name) {
     const Result<Image> named = findImage(locks, state, name);
-    return named && named->ID != image.ID && InSlice(named->Names, name);  // not the beginning of its ID
+    return named && named->ID != id && InSlice(named->Names, name);  // not the beginning of its ID
   });
-  return names;
+  return original;
 }
 
 Result<Image> Store::CreateImage(const std::string& id, const NameList& names, const std::string& top_layer,
@@ -140,7 +135,7 @@ Result<Image> Store::CreateImage(const std::string& id, const NameList& names, c
   images::ImageStore& images = state_->imageStore();
   TRY(locks.Write(images));
 
-  auto [options, all_names] = TRY(findOriginal(*state_, locks, id));
+  auto [original_layer, options, all_names] = TRY(findOriginal(locks, *state_, id));
   merge(options, given);
   if (options.CreationDate.IsZero()) options.CreationDate = Time::Now().Utc();
   if (!metadata.empty()) options.Metadata = metadata;

@@ -3,6 +3,7 @@
 // Records that use a layer are deleted before it, and children before their parents: wherever a deletion is
 // cut short, what is left is whole.
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -107,6 +108,18 @@ Status checkUnused(const StoreState& state, const layers::LayerStore& layers, co
   return {};
 }
 
+// The layer, and after it all that stand on it.
+std::vector<std::string> withThoseAbove(const layers::LayerStore& layers, const std::string& id) {
+  const LayersBelow below = layersBelow(layers);
+  std::vector<std::string> found = {id};
+  for (size_t i = 0; i < found.size(); ++i) {
+    for (const auto& [layer, lower] : below) {
+      if (lower == found[i] && !InSlice(found, std::string(layer))) found.emplace_back(layer);
+    }
+  }
+  return found;
+}
+
 // Those in the graph root and in the run root, at the same time.
 Status removeContainerDirectories(const StoreState& state, const std::string& id) {
   if (!state.containerStore->OwnsFiles(id)) return {};
@@ -166,6 +179,31 @@ Status Store::DeleteLayer(const std::string& identifier) {
     }
   }
   return {};
+}
+
+Result<std::vector<Image>> Store::DeleteLostLayer(const std::string& id) {
+  const Result<storage::Layer> lost = Layer(id);
+  if (!lost) return {};
+  const std::shared_ptr<drivers::Driver> driver = TRY(GraphDriver());
+  if (TRY(driver->HasFiles(lost->ID))) return {};
+  Locks locks;
+  layers::LayerStore* layers = TRY(state_->writeToAllStores(locks));
+  if (TRY(driver->HasFiles(lost->ID))) return {};  // somebody else has made it anew
+
+  const std::vector<std::string> going = withThoseAbove(*layers, lost->ID);
+  const auto goes = [&going](const std::string& layer) { return InSlice(going, layer); };
+  std::vector<storage::Image> users;
+  for (const auto& store : state_->rwImageStores) {
+    for (const storage::Image* image : store->View()) {
+      if (goes(image->TopLayer) || std::ranges::any_of(image->MappedTopLayers, goes)) users.push_back(*image);
+    }
+  }
+  const auto stays = [&](const std::string& layer) {
+    return !driver->Exists(layer) || !layers->Exists(layer) || state_->containerStore->Exists(layer);
+  };
+  if (!users.empty() || std::ranges::any_of(going, stays)) return users;
+  for (const std::string& layer : going | std::views::reverse) TRY(layers->Delete(layer));
+  return users;
 }
 
 Result<std::vector<std::string>> Store::DeleteImage(const std::string& id, bool commit) {

@@ -32,16 +32,6 @@ Result<Described> describe(StoreState& state, const std::string& id, const Senti
   return std::move(*found);
 }
 
-// Returns the ID of the copy, which is that of the original.
-Result<std::string> copyImage(Locks& locks, const StoreState& state, const images::ImageStore& from,
-                              const std::string& id) {
-  const Image image = TRY(from.Get(id));
-  ImageOptions options = TRY(optionsOfCopy(from, image));
-  options.Flags = image.Flags;
-  const records::NameList names = namesOfCopy(locks, state, image);
-  return TRY(state.imageStore().create(image.ID, names, image.TopLayer, options)).ID;
-}
-
 Status updateNames(StoreState& state, const std::string& id, const records::NameList& given,
                    records::updateNameOperation op) {
   const records::NameList names = records::dedupeStrings(given);
@@ -54,8 +44,12 @@ Status updateNames(StoreState& state, const std::string& id, const records::Name
   images::ImageStore& images = state.imageStore();
   TRY(locks.Write(images));
   if (const images::ImageStore* home = TRY(locks.Holder(state.imageStores, id))) {
-    const std::string writable = home == &images ? id : TRY(copyImage(locks, state, *home, id));
-    return images.updateNames(writable, names, op);
+    const std::string full_id = TRY(home->Get(id)).ID;
+    if (home != &images) {
+      const Original original = TRY(findOriginal(locks, state, full_id));
+      TRY(images.create(full_id, original.Names, original.TopLayer, original.Options));
+    }
+    return images.updateNames(full_id, names, op);
   }
   TRY(locks.Write(*state.containerStore));
   if (state.containerStore->Exists(id)) return state.containerStore->updateNames(id, names, op);

@@ -220,6 +220,48 @@ TEST(StoreOnOverlay, TheOriginalOfAMappedCopyStaysAsLongAsTheCopy) {
   EXPECT_EQ(Must(store->Layers()).size(), 0u);
 }
 
+TEST(StoreOnOverlay, ALayerWithoutItsBaseMakesRoomUnlessItIsNeeded) {
+  ISOLATE(Isolation::kRoot);
+  const ScratchStore source({.GraphDriverName = "overlay"});
+  source.Put("base", "", Archive({{"a"}}));
+  // What is made anew has other links.
+  const char* const kRemake = "cd overlay; mv l/* l/NEW; printf NEW > base/link";
+  struct Case {
+    const char* what;
+    const char* shared;  // scripts in the shared store and in our own
+    const char* own;
+    const char* top_layer;
+    const char* left;
+  };
+  const Case cases[] = {
+      {"sound", "", "", "", "lost above other"},
+      {"lost", kRemake, "", "", "other"},  // which is lost, too, but not in the way
+      {"needed by an image", kRemake, "", "above", "lost above other image"},
+      {"below one of another image store", kRemake, "rm -r graph/overlay/above", "", "lost above other"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    const Scratch shared;
+    shared.Run("cp -a " + source->GraphRoot() + "/. .");
+    const ScratchStore store(
+        {.GraphDriverName = "overlay", .GraphDriverOptions = {"overlay.imagestore=" + shared.Path()}});
+    for (const auto& [id, parent] : {std::pair("lost", "base"), {"above", "lost"}, {"other", "base"}}) {
+      store.Put(id, parent, Archive({{id}}));
+    }
+    if (*c.top_layer) Must(store->CreateImage("image", {}, c.top_layer, ""));
+    shared.Run(c.shared);
+    store.scratch.Run(c.own);
+
+    const std::vector<Image> needed_by = Must(store->DeleteLostLayer("lost"));
+    Store::NameList left;
+    for (const Layer& layer : Must(store->Layers())) {
+      if (!layer.ReadOnly) left.push_back(layer.ID);
+    }
+    for (const Image& image : needed_by) left.push_back(image.ID);
+    EXPECT_EQ(Join(left, " "), c.left);
+  }
+}
+
 // Through two objects, as two processes do.
 TEST(StoreOnOverlay, TwoMeasureTheSameLayersAtOnce) {
   ISOLATE(Isolation::kRoot);

@@ -157,9 +157,13 @@ IDMappingOptions storedMapping(drivers::Driver& driver, const IDMappingOptions& 
 Result<layers::Created> putLayer(StoreState& state, Locks& locks, const LayerStores& layers,
                                  const std::string& parent, layers::CreateRequest request);
 
-// All that it takes to create the image again in another store, but its names and flags.
-Result<ImageOptions> optionsOfCopy(const images::ImageStore& store, const Image& image);
-// The names that such a copy gets: those that another image has by now stay where they are.
-records::NameList namesOfCopy(Locks& locks, const StoreState& state, const Image& image);
+// An image of another store becomes writable by being created again, under its ID, in the primary one. This
+// is what that takes; nothing when no other store has it.
+struct Original {
+  std::string TopLayer;
+  ImageOptions Options;
+  records::NameList Names;  // in any store, but for those that another image has by now
+};
+Result<Original> findOriginal(Locks& locks, const StoreState& state, const std::string& id);
 
 }  // namespace storage

@@ -240,6 +240,10 @@ class Store {
   // ---- Deletion ----
 
   ::Status DeleteLayer(const std::string& id);  // refuses one that is in use
+  // Makes room for a new layer in place of one that stands on lost files, as where others have changed their
+  // store. Those above it go, too. If images use any of these, nothing is deleted, and they are returned. A
+  // layer whose own files are missing stays: they may lie in an image store that will be used again.
+  Result<std::vector<storage::Image>> DeleteLostLayer(const std::string& id);
   // Also the layers that nothing else uses, whose IDs it returns. Without `commit` it only tells which.
   Result<std::vector<std::string>> DeleteImage(const std::string& id, bool commit);
   ::Status DeleteContainer(const std::string& id);

@@ -195,6 +195,7 @@ TEST_F(StoreOnVfs, AnAdditionalStoreIsOnlyRead) {
     shared.Run("cp -a " + source->GraphRoot() + "/. .");
     const ScratchStore other;
     Must(other->CreateImage("between", {"hidden"}, "", ""));
+    Must(other->CreateImage("second", {"nearer"}, "", "", {.BigData = {{"k", "more"}}}));
     nearer.Run("cp -a " + other->GraphRoot() + "/. .");
   }
   editRecords(shared, "vfs-layers/layers.json", R"("id":"half")",
@@ -212,14 +213,15 @@ TEST_F(StoreOnVfs, AnAdditionalStoreIsOnlyRead) {
   EXPECT_TRUE(failsWith(store->SetMetadata("base", ""), ErrIDNotARecord));
   EXPECT_TRUE(failsWith(store->DeleteImage("image", true), ErrIDNotAnImage));
 
-  // An image is copied when it is changed, and its old names no longer count. Those that mean another image
-  // by now are not taken along.
+  // An image is copied when it is changed, and its old names no longer count. So those of all stores are
+  // taken along, but for the ones that mean another image by now.
   Must(store->AddNames("old", {"first"}));
   EXPECT_EQ(Must(store->Names("image")), (Names{"first", "old", "new"}));
   Must(store->SetNames("old", {"new"}));
   EXPECT_TRUE(failsWith(store->Image("old"), ErrImageNotKnown));
   EXPECT_EQ(Must(store->Image("new")).Metadata, "meta");
-  EXPECT_EQ(Must(store->CreateImage("second", {"mine"}, "base", "")).Names, (Names{"theirs", "mine"}));
+  EXPECT_EQ(Must(store->CreateImage("second", {"mine"}, "base", "")).Names,
+            (Names{"nearer", "theirs", "mine"}));
   EXPECT_EQ(Must(store->Names("newer")), (Names{"moved", "taken"}));
   EXPECT_EQ(Must(store->Image("hidden")).ID, "between");
   EXPECT_EQ(store.scratch.Read("graph/vfs-images/image/k") + store.scratch.Read("graph/vfs-images/second/k"),

@@ -38,9 +38,13 @@ TEST(Copy, ChangesWhatIsAskedFor) {
     EXPECT_EQ(ferrik.Output({"manifest-digest", "manifest"}), ferrik.home.Read("digest") + "\n")
         << c.destination;
   }
-  const auto ineffective = ferrik.Run({"copy", "-q", "--dest-compress", kHello, "oci:same:v2"});
+  const auto ineffective =
+      ferrik.Run({"copy", "-q", "--dest-compress", "--additional-tag=a:b", kHello, "oci:same:v2"});
   EXPECT_THAT(ineffective.err,
               HasSubstr("--dest-compress can only be used if the destination transport is 'dir'"));
+  EXPECT_THAT(
+      ineffective.err,
+      HasSubstr("--additional-tag can only be used if the destination transport is 'docker-archive'"));
   EXPECT_EQ(ineffective.out, "");
 }
 
@@ -137,6 +141,7 @@ TEST(Copy, IntoItsOwnSourceByASecondMount) {
       {"dir:images/app", "dir:second/app", "cannot be copied onto itself"},
       {"docker-archive:images/app/old.tar", "dir:second/app", "cannot be copied onto itself"},
       {"docker-archive:images/app/old.tar", "dir:/", "cannot be copied onto itself"},
+      {"tarball:images/app/old.tar", "dir:second/app", "cannot be copied onto itself"},
       {"dir:images/app", "dir:second/empty", "done"},
       {"dir:images/app", "dir:second/new", "done"},
   };
@@ -157,6 +162,9 @@ TEST(Copy, EncryptsAndDecrypts) {
       "/dev/null");
   ferrik.Output({"copy", "-q", "--encryption-key=jwe:pub.pem", kHello, "oci:secret:v1"});
   EXPECT_THAT(ferrik.Output({"inspect", "--raw", "oci:secret:v1"}), HasSubstr("tar+gzip+encrypted"));
+  ferrik.home.Run("cat pub.pem pub.pem > team.pem");
+  EXPECT_THAT(ferrik.Run({"copy", "-q", "--encryption-key=jwe:team.pem", kHello, "oci:secret:v2"}).err,
+              HasSubstr("Only the first public key in team.pem gets access"));
   ferrik.Output({"copy", "-q", "--decryption-key=key.pem", "oci:secret:v1", "oci:open:v1"});
   EXPECT_EQ(ferrik.Output({"inspect", "-f", "{{index .Layers 0}}", "oci:open:v1"}), kHelloLayer + "\n");
 

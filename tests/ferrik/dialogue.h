@@ -39,15 +39,24 @@ class Dialogue {
   }
   void Type(const std::string& line) { ASSERT_TRUE(WriteAll(master_.Get(), line)); }
   Process& Program() { return *process_; }
-  bool Echoes() const {
-    termios settings;
-    tcgetattr(terminal_.Get(), &settings);
-    return settings.c_lflag & ECHO;
+  bool Echoes() const { return settings().c_lflag & ECHO; }
+  // As a shell does before it continues a program that was stopped.
+  void ContinueWithEcho() {
+    termios echoing = settings();
+    echoing.c_lflag |= ECHO;
+    tcsetattr(terminal_.Get(), TCSANOW, &echoing);
+    EXPECT_TRUE(process_->Signal(SIGCONT));
   }
 
   std::string screen;
 
  private:
+  termios settings() const {
+    termios settings;
+    tcgetattr(terminal_.Get(), &settings);
+    return settings;
+  }
+
   Fd master_, terminal_;
   std::unique_ptr<Process> process_;
 };

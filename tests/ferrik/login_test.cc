@@ -89,6 +89,9 @@ TEST(Login, AsksAtTheTerminal) {
   Dialogue interrupted(ferrik, {"login", "--tls-verify=false", "-u", "user", registry.Host()});
   interrupted.Await("Password: ");
   while (interrupted.Echoes()) usleep(1000);
+  interrupted.ContinueWithEcho();
+  for (int i = 0; i < 10'000 && interrupted.Echoes(); ++i) usleep(1000);
+  EXPECT_FALSE(interrupted.Echoes()) << "a password that is typed after `fg` is not shown";
   EXPECT_TRUE(interrupted.Program().Signal(SIGINT));
   interrupted.Await("getting username and password: reading password: interrupted");
   EXPECT_FALSE(interrupted.Program().Wait());

@@ -11,6 +11,7 @@
 #include "image/directory/directory.h"
 #include "image/manifest/manifest.h"
 #include "tests/ferrik/ferrik.h"
+#include "tests/support/http_server.h"
 #include "tests/support/images.h"
 
 namespace {
@@ -180,6 +181,49 @@ TEST(Proxy, KeepsNobodyWaiting) {
   proxy.Leave();
   const Status ended = proxy.Wait();
   EXPECT_FALSE(!ended && ended.error().Is(ErrDeadlineExceeded));
+}
+
+// A registry can fall silent before the end of a blob. Then it is the client that has had enough, before it
+// asks for the outcome or while it waits for that.
+TEST(Proxy, LetsADownloadBeGivenUp) {
+  const Ferrik ferrik;
+  const std::string content(100'000, 'x');
+  const auto image = image_testing::MakeImage(manifest::kOciManifestType, {content});
+  const std::string layer = image.blobs[0].first.Digest.String();
+  http::TestServer registry;
+  registry.On("GET /v2/", {http::TestAnswer()});
+  registry.On("GET /v2/app/manifests/latest",
+              {{.headers = {{"Content-Type", manifest::kOciManifestType}}, .body = image.manifest}});
+  Proxy proxy(ferrik, {"--tls-verify=false"});
+  proxy.Call("Initialize");
+  ASSERT_EQ(proxy.Call("OpenImage", Quote("docker://" + registry.Host() + "/app")).Shown(), "1");
+  const struct {
+    std::string sent, late, error;
+  } cases[] = {
+      {content.substr(1), "", "write: broken pipe"},
+      {content, "", ""},
+      {content, "1\r\nx\r\n", "expected 100000 bytes in blob, got 100001"},
+      {std::string(content.size(), 'y'), "", "corrupted blob, expecting " + layer},
+  };
+  for (const auto& c : cases) {
+    registry.On("GET /v2/app/blobs/" + layer,
+                {{.raw = fmt::format("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n{:x}\r\n{}\r\n",
+                                     c.sent.size(), c.sent),
+                  .late = c.late,
+                  .then = http::Then::kStall}});
+    for (const bool asks_first : {false, true}) {
+      Reply reply = proxy.Call("GetBlob", fmt::format("1,\"{}\",{}", layer, content.size()));
+      const std::string finish = fmt::format(R"({{"method":"FinishPipe","args":[{}]}})", reply.pipeid);
+      {
+        WaitingReader pipe(Context().WithTimeout(std::chrono::seconds(30)), std::move(reply.pipe));
+        std::string received(c.sent.size(), '\0');
+        EXPECT_EQ(ReadUpTo(pipe, received).value_or(0), c.sent.size());
+        if (asks_first) proxy.Send(finish);
+      }
+      if (!asks_first) proxy.Send(finish);
+      ASSERT_EQ(proxy.Receive().error, c.error) << asks_first;
+    }
+  }
 }
 
 // The archive's own manifest calls every layer compressed.

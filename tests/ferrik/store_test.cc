@@ -25,6 +25,18 @@ constexpr char kPrelude[] = R"(
     (cd graph/overlay && mount -t overlay overlay -o lowerdir=$top/diff:$(cat $top/lower) ../../mnt)
     listing mnt; umount mnt
   }
+  # A pull that says which images bar it, and another one without them. The shared store gets a new base.
+  pull_again() {
+    pull app 2> log || {
+      for image in $(sed -n 's/.*delete \(.*\) and copy again.*/\1/p' log | tr -d ,); do ferrik delete $image; done
+      pull app
+    }
+    ferrik copy -q vantor-storage:app dir:out
+  }
+  share() {
+    [ ! -e shared ] || mv shared old$((++shares))
+    ferrik copy -q tarball:one.tgz "vantor-storage:[$DRIVER@$PWD/shared+$PWD/run/shared]base"
+  }
   diff_id() { zcat $1.tgz | sha256sum | cut -c-64; }
 )";
 
@@ -156,19 +168,27 @@ TEST_P(Store, AnImageOutlivesANameThatItCouldNotGet) {
 // are looked for in. A pull that succeeds gives an image that can be used.
 TEST_P(Store, APullOverLostFilesSaysWhatToDo) {
   run(R"(
-    share() { ferrik copy -q tarball:one.tgz "vantor-storage:[$DRIVER@$PWD/shared+$PWD/run/shared]base"; }
-    pull_again() {
-      pull app 2> log || { grep 'delete it and copy it again' log; ferrik delete vantor-storage:app; pull app; }
-      ferrik copy -q vantor-storage:app dir:out
-    }
     printf "imagestore='$PWD/images'\n[storage.options]\nadditionalimagestores=['$PWD/shared']\n" >> storage.conf
     share; pull app
-    mv shared old; share; pull_again
+    share; pull_again
     sed -i "s/images'$/others'/" storage.conf
     tar -czf sound.tgz want; ferrik copy -q tarball:sound.tgz vantor-storage:sound
     if ferrik copy -q --src-tls-verify=false docker://$REGISTRY/app vantor-storage:sound; then exit 1; fi
     ferrik copy -q vantor-storage:sound dir:sound  # which has kept its name
+    ferrik copy -q tarball:sound.tgz:two.tgz vantor-storage:sound; ferrik copy -q vantor-storage:sound dir:sound
     pull_again)");
+}
+
+TEST_P(Store, ANewBaseLocksNobodyOut) {
+  run(R"(
+    printf "[storage.options]\nadditionalimagestores=['$PWD/shared']\n" >> storage.conf
+    share; head -c 2000 /dev/urandom | gzip > bad.tgz
+    if ferrik copy -q tarball:one.tgz:two.tgz:bad.tgz vantor-storage:app; then exit 1; fi
+    share; pull app; ferrik copy -q vantor-storage:app dir:out
+    # The first of these is left without a name.
+    for layers in one.tgz:two.tgz:one.tgz two.tgz; do ferrik copy -q tarball:$layers vantor-storage:other; done
+    share; pull_again)",
+      true);
 }
 
 // Empty steps have entries in a schema 1 manifest and none in the others, so a conversion moves the layers.

@@ -178,28 +178,34 @@ TEST_F(Sync, AsksTheRegistryThatItWritesTo) {
   }
 }
 
-// What a tag means is for the registry to say, not for the mirror that is filled or that lags behind.
-TEST_F(Sync, BringsTagsThatMovedToAMirror) {
-  const docker::TestRegistry mirror;
+// What a tag means is for the registry to say, not for the mirrors that are filled or that lag behind.
+TEST_F(Sync, BringsTagsThatMovedToMirrors) {
+  const docker::TestRegistry one, two;
+  const std::string mirrors[] = {one.Host(), two.Host()};
   ferrik.home.Write("registries.conf",
-                    fmt::format("[[registry]]\nlocation = \"{}\"\n[[registry.mirror]]\nlocation = \"{}\"\n",
-                                host, mirror.Host()));
+                    fmt::format("[[registry]]\nlocation = \"{}\"\n[[registry.mirror]]\nlocation = \"{}\"\n"
+                                "[[registry.mirror]]\nlocation = \"{}\"\n",
+                                host, mirrors[0], mirrors[1]));
   const auto digest = [&](const std::string& registry) {
     return ferrik.Output(
         {"inspect", "--tls-verify=false", "--format={{.Digest}}", "docker://" + registry + "/app:latest"});
   };
-  const std::vector<std::string> sync = Arguments(
-      {"--registries-conf=registries.conf", "--src=docker", "--dest=docker", host + "/app", mirror.Host()});
+  const auto sync = [&] {
+    for (const std::string& mirror : mirrors) {
+      ferrik.Output(Arguments(
+          {"--registries-conf=registries.conf", "--src=docker", "--dest=docker", host + "/app", mirror}));
+    }
+  };
   Push("app:latest");
-  ferrik.Output(sync);
+  sync();
   ferrik.Output({"copy", "--dest-tls-verify=false", "--format=v2s2", kHello, "docker://" + host + "/app"});
   const std::string moved = digest(host);
-  EXPECT_NE(moved, digest(mirror.Host()));
+  for (const std::string& mirror : mirrors) EXPECT_NE(digest(mirror), moved);
   ferrik.Output({"--registries-conf=registries.conf", "copy", "--src-tls-verify=false",
                  "--dest-tls-verify=false", "docker://" + host + "/app", "docker://" + host + "/app"});
   EXPECT_EQ(digest(host), moved);
-  ferrik.Output(sync);
-  EXPECT_EQ(digest(mirror.Host()), moved);
+  sync();
+  for (const std::string& mirror : mirrors) EXPECT_EQ(digest(mirror), moved);
 }
 
 // The file's access settings replace those of the options, and what it leaves out does not.
@@ -342,6 +348,9 @@ TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
 
   // They are not signed themselves, and not asked for where none are wanted.
   EXPECT_THAT(sync("checked", {"--policy=signed.json"}), HasSubstr("Synced 2 images"));
+  ferrik.Output(Arguments({"--policy=signed.json", "--registries.d=registries.d", "--src=yaml", "--dest=dir",
+                           "sources.yaml", "checked"}));
+  EXPECT_EQ(ferrik.home.Run("ls checked"), "app:1\napp:v\n");
   EXPECT_THAT(sync("bare", {"--remove-signatures", "--dry-run"}), HasSubstr("Would have synced 2 images"));
   EXPECT_THAT(sync("bare", {"--remove-signatures"}), HasSubstr("Synced 2 images"));
   EXPECT_THAT(ferrik.Output({"list-tags", "--tls-verify=false", "docker://" + host + "/bare/app"}),
@@ -351,6 +360,7 @@ TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
 TEST_F(Sync, SaysWhatIsWrong) {
   ferrik.home.Run(
       "mkdir empty; echo 'r: {tls-verify: \"true\"}' > bad.yaml; printf 'a: {}\\na: {}' > twice.yaml");
+  ferrik.home.Write("moved.conf", "[[registry]]\nprefix = 'old.test'\nlocation = '" + host + "'\n");
   const struct {
     std::vector<std::string> arguments;
     std::string want;
@@ -368,6 +378,8 @@ TEST_F(Sync, SaysWhatIsWrong) {
        R"(1 "Cannot obtain a valid image reference for transport \"docker\" and reference \"A\": )"},
       {{"--src=yaml", "--dest=dir", "bad.yaml", "b"}, R"(1 "Failed to unmarshal \"bad.yaml\": )"},
       {{"--src=yaml", "--dest=dir", "twice.yaml", "b"}, R"(1 "Failed to unmarshal \"twice.yaml\": )"},
+      {{"--registries-conf=moved.conf", "--src=docker", "--dest=docker", "old.test/app:1", host},
+       R"(1 "Error copying ref \"docker://old.test/app:1\": registries.conf has it read from )"},
   };
   for (const auto& c : cases)
     EXPECT_THAT(ferrik.Failure(Arguments(c.arguments)), testing::StartsWith(c.want));

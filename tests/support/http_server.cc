@@ -15,7 +15,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstring>
+#include <thread>
 
 #include "base/crypto.h"
 #include "base/text.h"
@@ -327,6 +329,10 @@ void TestServer::serve(int fd, int number) {
       if (request.method != "HEAD") text += answer.body.substr(0, answer.cut.value_or(answer.body.size()));
     }
     if (!connection.Write(text)) return;
+    if (!answer.late.empty()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      if (!connection.Write(answer.late)) return;
+    }
 
     char discarded[65536];
     switch (answer.then) {

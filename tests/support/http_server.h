@@ -49,6 +49,7 @@ struct TestAnswer {
   std::string body;
   std::string raw;  // sent in place of everything above
   std::optional<size_t> cut;
+  std::string late;  // sent a moment after the rest
   Then then = Then::kKeep;
 };
 

@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "base/process.h"
 #include "base/reexec.h"
 #include "base/text.h"
 #include "tests/support/scratch.h"
@@ -54,7 +55,7 @@ void hideTheMachine() {
 }  // namespace
 
 int main(int argc, char** argv) {
-  for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
+  IgnoreWriteSignals();
   if (RegisterTestEntries) RegisterTestEntries();
   if (reexec::Init(argc, argv)) return 0;
   // A shell's "&" and nohup leave these ignored, and the programs that tests interrupt would inherit that.

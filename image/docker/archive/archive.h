@@ -51,8 +51,9 @@ struct Reader::Bound {
   ImageReferencePtr reference;
 };
 
-// Writes one image after the other into a new archive. A file in which no image was committed is removed
-// again, or left empty where its name is a link to it, such as /dev/stdout.
+// Writes one image after the other into a new archive, which nobody else writes to meanwhile. A file in which
+// no image was committed is removed again, or left empty where it was there before, like a private temporary
+// file or what /dev/stdout leads to.
 class Writer : public std::enable_shared_from_this<Writer> {
  public:
   static Result<std::shared_ptr<Writer>> New(const Context& ctx, const std::string& path);
@@ -68,14 +69,16 @@ class Writer : public std::enable_shared_from_this<Writer> {
   bool HasBegun() const { return written_.Count > 0; }
 
  private:
-  Writer(const Context& ctx, std::string path, bool regular_file, Fd file)
+  Writer(const Context& ctx, std::string path, bool regular_file, bool is_new, Fd file)
       : path_(std::move(path)),
         regular_file_(regular_file),
+        is_new_(is_new),
         file_(ctx, std::move(file), path_),
         archive_(written_, /*may_block=*/!regular_file) {}
 
   const std::string path_;
   const bool regular_file_;
+  const bool is_new_;
   WaitingWriter file_;
   WriteCounter written_{file_};
   tarfile::Writer archive_;

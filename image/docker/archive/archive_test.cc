@@ -1,6 +1,7 @@
 #include "image/docker/archive/archive.h"
 
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -160,13 +161,36 @@ TEST_F(ArchiveTest, UnfinishedFiles) {
             "docker-archive doesn't support modifying existing images");
 }
 
-// As /dev/stdout is one that leads to a file.
-TEST_F(ArchiveTest, ALinkStays) {
-  temporary_.Run("touch file; ln -s file image.tar");
-  const auto destination = *Reference()->NewImageDestination({}, kDefaults);
+// As /dev/stdout is a link that leads to a file, and mktemp makes a private one.
+TEST_F(ArchiveTest, WhatWasThereStays) {
   const TestImage image = MakeImage(manifest::kSchema2Type, {"data"});
-  ASSERT_TRUE(image_testing::Put(*destination, image) && destination->Close());  // without a Commit
-  EXPECT_EQ(temporary_.Run("stat -c '%s %N' *"), "0 'file'\n4 'image.tar' -> 'file'\n");
+  for (const char* make : {"touch file; ln -s file image.tar", "touch image.tar; chmod 600 image.tar"}) {
+    temporary_.Run(std::string("rm -f *; ") + make);
+    const std::string before = temporary_.Run("stat -c '%s %a %i %N' *");
+    const auto destination = *Reference()->NewImageDestination({}, kDefaults);
+    ASSERT_TRUE(image_testing::Put(*destination, image) && destination->Close());  // without a Commit
+    EXPECT_EQ(temporary_.Run("stat -c '%s %a %i %N' *"), before);
+    EXPECT_TRUE(image_testing::Write(*Reference(), image));
+  }
+}
+
+// The file stays empty for a while, and a second copy must not take it for its own and tidy it up. A script
+// may hold a lock on it, though, and an archive that was removed belongs to nobody.
+TEST_F(ArchiveTest, OneCopyAtATime) {
+  const TestImage image = MakeImage(manifest::kSchema2Type, {"data"});
+  const auto first = *Reference()->NewImageDestination({}, kDefaults);
+  const Fd script = *Open(path_, O_RDONLY);
+  ASSERT_EQ(flock(script.Get(), LOCK_EX), 0);
+  EXPECT_EQ(MessageOf(Reference()->NewImageDestination({}, kDefaults)),
+            "another copy is writing to " + Quote(path_));
+  temporary_.Run("rm image.tar");
+  EXPECT_TRUE(image_testing::Write(*Reference(), image));
+  EXPECT_TRUE(first->Close());
+  EXPECT_TRUE(image_testing::Read(*Reference()));
+
+  temporary_.Run("truncate -s 0 image.tar");
+  const Fd next_script = *Open(path_, O_RDONLY);
+  ASSERT_EQ(flock(next_script.Get(), LOCK_EX), 0);
   EXPECT_TRUE(image_testing::Write(*Reference(), image));
 }
 

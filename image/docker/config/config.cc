@@ -1,7 +1,5 @@
 #include "image/docker/config/config.h"
 
-#include <unistd.h>
-
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -70,7 +68,7 @@ Result<std::pair<authPath, bool>> getPathToAuth(const SystemContext& sys) {
   if (!sys.DockerCompatAuthFilePath.empty()) return std::pair(authPath{sys.DockerCompatAuthFilePath}, true);
   if (!sys.LegacyFormatAuthFilePath.empty())
     return std::pair(authPath{sys.LegacyFormatAuthFilePath, true}, true);
-  const std::string shared = fmt::format("/run/vantor/{}/auth.json", getuid());
+  const std::string shared = fmt::format("/run/vantor/{}/auth.json", storage::unshare::GetRootlessUID());
   if (!sys.RootForImplicitAbsolutePaths.empty())
     return std::pair(authPath{path::Join(sys.RootForImplicitAbsolutePaths, shared)}, false);
   const std::string runtime = Getenv("XDG_RUNTIME_DIR");
@@ -233,7 +231,8 @@ void eraseMember(Members& members, std::string_view name) {
 
 Status write(const std::string& path, Members members, const Members& auths) {
   members["auths"] = json::Raw(json::Encode(auths));
-  TRY(AtomicWriteFile(path, json::EncodeIndented(members, "\t"), 0600), "writing to file {}", Quote(path));
+  TRY(AtomicWriteFile(path, json::EncodeIndented(members, "\t"), 0600, {.KeepOwner = true}),
+      "writing to file {}", Quote(path));
   return {};
 }
 

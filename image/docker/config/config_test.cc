@@ -110,6 +110,9 @@ TEST_F(Credentials, AreFound) {
   scratch.Write("run/vantor/auth.json", R"({"credHelpers":{"later.test":"broken"}})");
   Helpers("");
   EXPECT_EQ(Get("later.test/x"), "error getting credentials - err: exit status 3, out: ``");
+  Program("docker-credential-old", "echo The store is old.; exec docker-credential-broken");
+  scratch.Write("run/vantor/auth.json", R"({"credHelpers":{"later.test":"old"}})");
+  EXPECT_EQ(Get("later.test"), "error getting credentials - err: exit status 3, out: `The store is old.`");
 
   sys.DockerAuthConfig.emplace();
   EXPECT_EQ(Get("later.test"), "//");
@@ -132,6 +135,15 @@ TEST_F(Credentials, ComeFromTheChosenFile) {
     EXPECT_EQ(SetCredentials({}, sys, "new.test", "u", Secret("p")).has_value(), !legacy);
     (sys.*setting).clear();
   }
+
+  // A process that works on the local store has another user ID than the one that logged in.
+  scratch.Run("mkdir -p root/run/vantor/4711; cp chosen root/run/vantor/4711/auth.json");
+  sys.RootForImplicitAbsolutePaths = scratch.Path("root");
+  {
+    const ScopedVariable user("_VANTOR_ROOTLESS_UID", "4711");
+    EXPECT_EQ(Get("reg.test"), "chosen/3/");
+  }
+  sys.RootForImplicitAbsolutePaths.clear();
 
   setenv("XDG_RUNTIME_DIR", scratch.Path("nowhere").c_str(), 1);
   EXPECT_EQ(Get("own.test"), "own/2/");
@@ -196,13 +208,16 @@ TEST_F(Credentials, AreRemovedForGood) {
   for (const auto setting : {&SystemContext::AuthFilePath, &SystemContext::DockerCompatAuthFilePath}) {
     sys.*setting = scratch.Path("link.json");
     for (const auto& [key, stored] : cases) {
-      scratch.Run("ln -sf docker/target.json link.json");
       scratch.Write("docker/target.json", Auths({Entry(stored, "u:1"), kept}));
+      scratch.Run(
+          "ln -sf docker/target.json link.json; [ $UID != 0 ] || chown 54321:54322 docker/target.json");
+      const std::string owner = scratch.Run("stat -c %u:%g docker/target.json");
       EXPECT_EQ(Get(key), "u/1/") << stored;
       EXPECT_TRUE(RemoveAuthentication({}, sys, key)) << stored;
       EXPECT_EQ(Get(key), "//") << stored;
       EXPECT_EQ(scratch.Run("tr -d ' \\t\\n' < docker/target.json"),
                 Auths({Entry("https://reg.test.other", "o:3"), Entry("reg.test/ns", "ns:2")}));
+      EXPECT_EQ(scratch.Run("stat -c %u:%g docker/target.json"), owner);  // as root edits a user's file
     }
     // The target may be missing, also with its directory.
     scratch.Run("rm -r docker");

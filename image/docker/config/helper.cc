@@ -53,9 +53,10 @@ Result<std::string> run(const Context& ctx, const std::string& helper, const std
   if (output == ErrCredentialsNotFound.text) return ErrCredentialsNotFound;
   const bool named = output == "no credentials server URL" || output == "no credentials username";
   const Error cause = named ? Error(output) : status.error();
-  // A program that fails after it has answered must not spread the secret through messages.
-  const std::string shown = action == "get" && output.starts_with('{') ? "" : output;
-  return Errorf("error {} credentials - err: {}, out: `{}`", doing, Wrap(cause), shown);
+  // A program that fails after it has answered must not spread the secret through messages; what it said
+  // before may tell why.
+  return Errorf("error {} credentials - err: {}, out: `{}`", doing, Wrap(cause),
+                TrimSpace(Cut(output, "{").before));
 }
 
 }  // namespace

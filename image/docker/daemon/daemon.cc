@@ -50,6 +50,7 @@ class daemonReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return ref_ ? policyconfiguration::DockerReferenceNamespaces(*ref_) : std::vector<std::string>();
   }
+  std::vector<std::string> LocalPaths() const override { return {}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context& ctx,

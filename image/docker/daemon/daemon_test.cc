@@ -98,6 +98,11 @@ TEST_F(DaemonTest, ReportsWhatTheEngineSays) {
   EXPECT_NE(nobody.error().Message().find("Cannot connect to the Docker daemon at unix://"),
             std::string::npos)
       << nobody.error().Message();
+  sys_.DockerDaemonHost = "http://me:s3cret@127.0.0.1:1";
+  EXPECT_EQ(image_testing::Read(**ParseReference("app:1"), sys_).error().Message(),
+            "loading image from docker engine: Cannot connect to the Docker daemon at "
+            "http://me:xxxxx@127.0.0.1:1. Is the docker daemon running? (GET "
+            "\"http://me:xxxxx@127.0.0.1:1/_ping\": could not connect: connection refused)");
 }
 
 // "tcp" means TLS, also without certificates.
@@ -152,6 +157,9 @@ TEST(DockerDaemon, References) {
   sys.DockerDaemonHost = "nowhere";
   EXPECT_EQ((*ParseReference("app:1"))->NewImageDestination({}, sys).error().Message(),
             "initializing docker engine client: unable to parse docker host `nowhere`");
+  sys.DockerDaemonHost = "me:s3cret@nowhere:2375";
+  EXPECT_EQ((*ParseReference("app:1"))->NewImageDestination({}, sys).error().Message(),
+            "initializing docker engine client: unable to parse docker host `me:xxxxx@nowhere:2375`");
 }
 
 }  // namespace

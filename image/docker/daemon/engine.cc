@@ -52,7 +52,8 @@ Result<http::TlsConfig> tlsConfig(const SystemContext& sys) {
 Result<std::unique_ptr<Engine>> Engine::New(const SystemContext& sys) {
   const std::string host = sys.DockerDaemonHost.empty() ? kDefaultHost : sys.DockerDaemonHost;
   const auto [scheme, address, found] = Cut(host, "://");
-  if (address.empty()) return Errorf("unable to parse docker host `{}`", host);
+  if (address.empty())  // without a scheme it is taken to begin with the host
+    return Errorf("unable to parse docker host `{}`", RedactUrl("//" + host).substr(2));
 
   http::Options options;
   options.proxy = [](const Url&) { return std::string(); };
@@ -79,8 +80,8 @@ Status Engine::negotiateVersion(const Context& ctx) {
   url.path += "/_ping";
   const auto pong = client_.Send(ctx, {.url = std::move(url)});
   if (!pong && http::FailureOf(pong.error()) == http::Failure::kConnect) {
-    return Errorf("Cannot connect to the Docker daemon at {}. Is the docker daemon running? ({})", host_,
-                  Wrap(pong.error()));
+    return Errorf("Cannot connect to the Docker daemon at {}. Is the docker daemon running? ({})",
+                  RedactUrl(host_), Wrap(pong.error()));
   }
   if (!pong) return pong.error();
   const std::string theirs = pong->headers.Get("Api-Version");

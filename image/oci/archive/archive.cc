@@ -1,7 +1,6 @@
 #include "image/oci/archive/archive.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/file.h"
@@ -13,8 +12,6 @@
 #include "image/oci/names.h"
 #include "image/transports/transports.h"
 #include "storage/archive/archive.h"
-#include "storage/mount/mount.h"
-#include "storage/system/system.h"
 
 namespace oci::archive {
 
@@ -50,6 +47,7 @@ class ociArchiveReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return PolicyNamespaces(resolved_file_);
   }
+  std::vector<std::string> LocalPaths() const override { return {resolved_file_}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context& ctx,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context& ctx,
@@ -108,29 +106,19 @@ Result<TemporaryLayout> createUntarTempDir(const Context& ctx, const SystemConte
 // closed. None where the archive can only be overwritten: it is no regular file, is mounted by itself, lies
 // in somebody else's folder, has too long a name for a temporary one beside it, or an owner or access list
 // that we cannot give the new one.
-Result<std::unique_ptr<Writer>> newFileFor(const std::string& archive) {
-  const Fd old = TRY(Open(archive, O_WRONLY));  // nobody replaces what he may not write to
-  struct stat info;
-  if (fstat(old.Get(), &info) != 0) return MakeSystemError(errno, "fstat", archive);
-  if (!S_ISREG(info.st_mode) || TRY(storage::mount::Mounted(archive))) return nullptr;
-  auto file = AtomicFileWriter::New(archive, info.st_mode & 07777);
-  if (!file) {
-    const int number = file.error().Errno();
-    if (number == EACCES || number == EPERM || number == EROFS || number == ENAMETOOLONG) return nullptr;
-    return file.error();
-  }
-  const int fd = (*file)->Descriptor();
-  if (fchown(fd, info.st_uid, info.st_gid) != 0) return nullptr;
-  // Without its access list a file would give its group all that the list's mask allows.
-  constexpr char kAccessList[] = "system.posix_acl_access";
-  const auto list = storage::system::Fgetxattr(old.Get(), kAccessList);
-  if (list && *list && !storage::system::Fsetxattr(fd, kAccessList, **list)) return nullptr;
-  return std::move(*file);
+Result<std::unique_ptr<AtomicFileWriter>> newFileFor(const std::string& archive) {
+  TRY(Open(archive, O_WRONLY));  // nobody replaces what he may not write to
+  auto file = AtomicFileWriter::New(archive, 0666, {.KeepOwner = true, .KeepMode = true});
+  if (file) return (*file)->KeepsAll() ? std::move(*file) : nullptr;
+  const int number = file.error().Errno();
+  if (number == EACCES || number == EPERM || number == EROFS || number == ENAMETOOLONG) return nullptr;
+  return file.error();
 }
 
 // An entry that cannot be packed is an error: an archive without it would be broken. So is a file that was
-// cut off, and it goes. But an archive that the image was read from, and which may be the only one to have
-// it, stays until the new one is complete.
+// cut off, and it goes, or is left empty where it was there before: it may be a private one. But an archive
+// that the image was read from, and which may be the only one to have it, stays until the new one is
+// complete.
 Status tarDirectory(const Context& ctx, const std::string& directory, const std::string& archive,
                     bool is_source) {
   const auto stream = TRY(storage::archive::TarWithOptions(
@@ -144,12 +132,14 @@ Status tarDirectory(const Context& ctx, const std::string& directory, const std:
     }
   }
   TRY(ctx.Check());  // while an older archive is still there
+  const bool is_new = !Lexists(archive);
   Fd fd = TRY(Open(archive, O_WRONLY | O_CREAT | O_TRUNC, 0666), "creating tar file {}", Quote(archive));
   WaitingWriter file(ctx, std::move(fd), archive);
   const auto copied = Copy(file, *content);
   const Status written = copied ? file.Close() : copied.error();
-  struct stat status;
-  if (!written && lstat(archive.c_str(), &status) == 0 && S_ISREG(status.st_mode)) unlink(archive.c_str());
+  if (!written && (is_new ? unlink(archive.c_str()) : truncate(archive.c_str(), 0)) != 0) {
+    LogDebug("What was written to {} stays there", Quote(archive));
+  }
   return written;
 }
 

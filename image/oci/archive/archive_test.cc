@@ -114,6 +114,9 @@ TEST_F(OciArchiveTest, FailedPackingIsReported) {
   const SmallFiles room_for_blobs;
   EXPECT_EQ(image_testing::Write(**NewReference(path_, ""), image, sys_).error().Errno(), EFBIG);
   EXPECT_FALSE(std::filesystem::exists(path_));
+  temporary_.Run("touch image.tar; chmod 600 image.tar");  // a private one stays, and stays private
+  EXPECT_FALSE(image_testing::Write(**NewReference(path_, ""), image, sys_));
+  EXPECT_EQ(temporary_.Run("stat -c '%s %a' image.tar"), "0 600\n");
 }
 
 // It may be the only one that has the image.
@@ -151,6 +154,15 @@ TEST_F(OciArchiveTest, ASourceStaysUntilItsReplacementIsWhole) {
   EXPECT_TRUE(replace());
   EXPECT_EQ(manifest(), large.manifest);
   EXPECT_EQ(temporary_.Run(look), before);
+
+  // Nor does it get the list that its folder gives to new files.
+  const std::string plain = temporary_.Run(
+      "list=$(getfattr --only-values -n system.posix_acl_access folder/file | base64 -w0); "
+      "setfattr -x system.posix_acl_access folder/file; "
+      "setfattr -n system.posix_acl_default -v 0s$list folder; " +
+      look);
+  EXPECT_TRUE(replace());
+  EXPECT_EQ(temporary_.Run(look), plain);
 }
 
 // The reader of a pipe cancels when it sees the first byte, and reads on or not.

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <span>
 
@@ -68,7 +69,10 @@ Result<Blobs> reachable(const Context& ctx, const Files& files,
     }
     const auto content = TRY(json::DecodeFirst<Content>(TRY(files.ReadManifest(digest))));
     if (manifest::MIMETypeIsMultiImage(type)) {
-      add(content.manifests);
+      for (const auto& listed : content.manifests) {  // of which a copy may have left some out
+        const Status there = Exists(TRY(files.BlobPath(listed.Digest)));
+        if (there || !IsNotExist(there.error())) add({&listed, 1});
+      }
     } else {
       if (content.config) blobs.others.insert(content.config->Digest);
       for (const auto& layer : content.layers) blobs.others.insert(layer.Digest);
@@ -79,14 +83,26 @@ Result<Blobs> reachable(const Context& ctx, const Files& files,
   return blobs;
 }
 
-Status deleteBlobs(const Files& files, const std::vector<digest::Digest>& digests) {
-  const Files own(files.Directory(), "");  // never from a directory that other layouts share
+// Deletes what is the layout's own: nothing from a directory that other layouts share, nor behind a link,
+// which leads to another's blobs. Returns whether that was all.
+Result<bool> deleteBlobs(const Files& files, const std::vector<digest::Digest>& digests) {
+  const Files own(TRY(RealPath(files.Directory())), "");
+  std::map<std::string, bool> is_own;  // by folder
+  bool all = true;
   for (const digest::Digest& digest : digests) {
-    const std::string path = TRY(own.BlobPath(digest));
+    const std::string path = TRY(own.BlobPath(digest)), folder = path::Dir(path);
+    const auto [known, is_new] = is_own.try_emplace(folder, true);
+    if (is_new) {
+      const bool shared =
+          files.HasSharedBlobs() && IsSameFile(folder, path::Dir(TRY(files.BlobPath(digest))));
+      known->second = !shared && RealPath(folder).value_or(folder) == folder;
+    }
+    all &= known->second;
+    if (!known->second) continue;
     LogDebug("Deleting blob at {}", Quote(path));
     if (unlink(path.c_str()) && errno != ENOENT) return MakeSystemError(errno, "remove", path);
   }
-  return {};
+  return all;
 }
 
 // The index as it will be. Another process may have changed it in the meantime.
@@ -125,7 +141,10 @@ Status DeleteImage(const Context& ctx, const Files& files, const std::string& im
   const auto new_index = TRY(indexWithout(files, entry, position));
   TRY(deleteBlobs(files, others));
   TRY(new_index->Commit());
-  return deleteBlobs(files, manifests);
+  if (!TRY(deleteBlobs(files, manifests))) {
+    LogWarning("The blobs of {} stay: other layouts may need them", Quote(files.Directory()));
+  }
+  return {};
 }
 
 }  // namespace oci::layout

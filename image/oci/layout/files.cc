@@ -2,9 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
-
-#include <cstdlib>
 
 #include "base/budget.h"
 #include "base/json.h"
@@ -98,17 +95,7 @@ Result<Fd> Files::LockIndex(const Context& ctx) const {
 }
 
 Result<std::unique_ptr<AtomicFileWriter>> Files::PrepareIndex(std::string_view text) const {
-  std::string path = IndexPath();
-  mode_t mode = 0644;
-  const Result<std::string> target = RealPath(path);
-  struct stat status;
-  if (target && stat(target->c_str(), &status) == 0) {
-    path = *target;
-    mode = status.st_mode & 07777;
-  } else if (const int number = target ? errno : target.error().Errno(); number != ENOENT) {
-    return MakeSystemError(number, "stat", path);
-  }
-  auto writer = TRY(AtomicFileWriter::New(path, mode));
+  auto writer = TRY(AtomicFileWriter::New(IndexPath(), 0644, {.KeepOwner = true, .KeepMode = true}));
   TRY(writer->Write(text));
   return writer;
 }

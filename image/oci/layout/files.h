@@ -26,6 +26,7 @@ class Files {
   std::string IndexPath() const;
   // Whether the blobs are gone with the directory.
   bool HasTemporaryBlobs() const { return temporary_ && shared_blobs_.empty(); }
+  bool HasSharedBlobs() const { return !shared_blobs_.empty(); }
   Result<std::string> BlobPath(const digest::Digest& digest) const;
 
   Result<manifest::ImageIndex> ReadIndex() const;
@@ -37,7 +38,7 @@ class Files {
   Result<Fd> LockIndex(const Context& ctx) const;
 
   // A new index, which takes the place of the old one when it is committed. That stays where a symbolic link
-  // leads, and keeps its mode.
+  // leads, and keeps its owner and access.
   Result<std::unique_ptr<AtomicFileWriter>> PrepareIndex(std::string_view text) const;
 
  private:

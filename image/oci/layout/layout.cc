@@ -55,6 +55,7 @@ class ociReference : public ImageReference {
   std::vector<std::string> PolicyConfigurationNamespaces() const override {
     return PolicyNamespaces(resolved_directory_);
   }
+  std::vector<std::string> LocalPaths() const override { return {resolved_directory_}; }
   Result<std::unique_ptr<ImageSource>> NewImageSource(const Context&,
                                                       const SystemContext& sys) const override;
   Result<std::unique_ptr<ImageDestination>> NewImageDestination(const Context&,

@@ -8,6 +8,7 @@
 #include "base/file.h"
 #include "base/json.h"
 #include "base/limits.h"
+#include "base/path.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
 #include "image/manifest/oci_types.h"
@@ -224,8 +225,9 @@ TEST_F(LayoutTest, DeletesDockerImages) {
   const TestImage docker = MakeImage(manifest::kSchema2Type, {"one"}, "docker");
   const TestImage instance = MakeImage(manifest::kSchema2Type, {"two"}, "instance");
   ASSERT_TRUE(Write("oci", oci) && Write("docker", docker) && Write("instance", instance));
+  const digest::Digest never_copied = digest::FromBytes("another platform");
   const std::string list =
-      PutBlob(R"({"manifests":[)" +
+      PutBlob(R"({"manifests":[)" + entry(manifest::kSchema2Type, never_copied.String()) + "," +
               entry(manifest::kSchema2Type, digest::FromBytes(instance.manifest).String()) + "]}");
   const std::string schema1 = PutBlob(R"({"schemaVersion":1,"fsLayers":[{"blobSum":")" +
                                       digest::FromBytes("three").String() + "\"}]}");
@@ -234,6 +236,9 @@ TEST_F(LayoutTest, DeletesDockerImages) {
            entry(manifest::kSchema2ListType, list, "list") + "," +
            entry(manifest::kSignedSchema1Type, schema1, "schema1"));
 
+  ASSERT_TRUE(MkdirAll(BlobPath(never_copied), 0755));  // it is there, but what it needs cannot be read
+  EXPECT_FALSE(Reference("oci")->DeleteImage({}, {}));
+  ASSERT_TRUE(RemoveAll(BlobPath(never_copied)));
   ASSERT_TRUE(Reference("oci")->DeleteImage({}, {}));
   EXPECT_TRUE(Holds("one") && Holds("two") && Holds("three"));
   EXPECT_FALSE(Holds("mine"));
@@ -320,6 +325,25 @@ TEST_F(LayoutTest, SharedBlobDirectory) {
   EXPECT_TRUE(image_testing::Read(*Reference("a"), sys));
   ASSERT_TRUE(Reference("a")->DeleteImage({}, sys));
   EXPECT_EQ(ReadDirectory(sys.OCISharedBlobDirPath + "/sha256")->size(), 3u);
+}
+
+// A layout may have its blobs by a link to ours, or share its own.
+TEST_F(LayoutTest, DeletesNothingOfOtherLayouts) {
+  ASSERT_TRUE(Write("a", Image("one", {"layer"})));
+  const std::string index = *ReadFile(layout_ + "/index.json", 1000);
+  for (const std::string link : {"blobs", "blobs/sha256", ""}) {
+    const std::string other = link.empty() ? layout_ : temporary_.Path() + "/other";
+    SystemContext sys;
+    if (link.empty()) {
+      sys.OCISharedBlobDirPath = layout_ + "/blobs";
+    } else {
+      ASSERT_TRUE(RemoveAll(other) && MkdirAll(path::Dir(other + "/" + link), 0755));
+      ASSERT_EQ(symlink((layout_ + "/" + link).c_str(), (other + "/" + link).c_str()), 0);
+      ASSERT_TRUE(AtomicWriteFile(other + "/index.json", index, 0644));
+    }
+    EXPECT_TRUE((*NewReference(other, "a"))->DeleteImage({}, sys));
+    EXPECT_EQ(ReadDirectory(layout_ + "/blobs/sha256")->size(), 3u) << link;
+  }
 }
 
 TEST_F(LayoutTest, LayersElsewhere) {

@@ -77,6 +77,7 @@ class AufsDriver : public NaiveDiffDriver, public DiffGetterDriver {
   std::vector<std::string> AdditionalImageStores() const override { return {}; }
   Result<std::map<std::string, std::string>> Metadata(const std::string&) override { return {}; }
   bool Exists(const std::string& id) override { return Lexists(ancestorFile(id)).has_value(); }
+  Result<bool> HasFiles(const std::string& id) override { return ::Exists(diffPath(id)).has_value(); }
   Result<std::vector<std::string>> ListLayers() override {
     return directory::Subdirectories(path::Join(home_, "diff"));
   }

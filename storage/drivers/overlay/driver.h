@@ -1,10 +1,13 @@
 // The overlay driver's operations, which the rest of the program knows by their interfaces only. They are
 // defined in overlay.cc (start, state, end), create.cc (layers come and go), diff.cc (their content as a
-// whole) and getter.cc (single files). Nothing here changes after Init; the parts guard their own state.
+// whole) and getter.cc (single files). Nothing here changes after Init but what
+// HasFiles remembers; the parts guard their own state.
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
+#include <unordered_set>
 
 #include "storage/drivers/naive.h"
 #include "storage/drivers/overlay/layout.h"
@@ -37,6 +40,7 @@ class Driver final : public NaiveDiffDriver,
   // Leaves the home mounted while another process is staging a layer.
   ::Status Cleanup() override;
   bool Exists(const std::string& id) override;
+  Result<bool> HasFiles(const std::string& id) override;
   Result<std::vector<std::string>> ListLayers() override { return layout_.ListLayers(); }
   Result<std::map<std::string, std::string>> Metadata(const std::string& id) override;
   Result<directory::DiskUsage> ReadWriteDiskUsage(const std::string& id) override;
@@ -95,6 +99,10 @@ class Driver final : public NaiveDiffDriver,
   const hostFacts host_;
   Mounter mounter_;
   Staging staging_;
+  // The links to lower layers that HasFiles has found. A pull asks for every layer of an image, and each has
+  // the links of all below it. No other layer ever gets the same.
+  std::mutex foundMutex_;
+  std::unordered_set<std::string> found_;
 };
 
 }  // namespace storage::drivers::overlay

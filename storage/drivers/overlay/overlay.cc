@@ -168,6 +168,24 @@ StatusRows Driver::Status() {
 
 bool Driver::Exists(const std::string& id) { return ::Exists(layout_.dir2(id).path).has_value(); }
 
+Result<bool> Driver::HasFiles(const std::string& id) {
+  const layerDirectory layer = layout_.dir2(id);
+  if (!TRY(isThere(layer / "diff"))) return false;
+  const std::vector<std::string> lowers = TRY(readLowers(layer));
+  const std::lock_guard lock(foundMutex_);
+  const auto all_there = [&]() -> Result<bool> {
+    for (const std::string& lower : lowers) {
+      if (found_.contains(lower)) continue;
+      if (!TRY(isThere(layout_.dir2(lower).path))) return false;
+      found_.insert(lower);
+    }
+    return true;
+  };
+  if (TRY(all_there())) return true;
+  std::ignore = layout_.recreateSymlinks();  // what it cannot mend is still missing
+  return all_there();
+}
+
 Result<std::map<std::string, std::string>> Driver::Metadata(const std::string& id) {
   const layerDirectory layer = layout_.dir2(id);
   TRY(::Exists(layer.path));

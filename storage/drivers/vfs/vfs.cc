@@ -86,6 +86,7 @@ class VfsDriver : public NaiveDiffDriver, public DiffGetterDriver {
   }
 
   bool Exists(const std::string& id) override { return ::Exists(dir(id)).has_value(); }
+  Result<bool> HasFiles(const std::string& id) override { return Exists(id); }
 
   Result<std::vector<std::string>> ListLayers() override {
     return directory::Subdirectories(path::Join(home_, "dir"));
