@@ -139,9 +139,8 @@ std::string assemble(const Url& url, std::string_view password) {
 
 std::string Url::String() const { return assemble(*this, password ? UrlEscape(password->Reveal()) : ""); }
 std::string Url::Redacted() const {
-  if (!secret_query) return assemble(*this, "xxxxx");
   Url shown = *this;
-  shown.query.clear();
+  if (secret_query) shown.query.clear();
   return assemble(shown, "xxxxx");
 }
 
@@ -159,6 +158,7 @@ std::string Url::Port() const {
 
 Result<Url> Url::Resolve(std::string_view reference) const {
   Url to = TRY(Parse(reference));
+  to.secret_query = secret_query;
   if (!to.scheme.empty()) {
     to.path = withoutDots(to.path);
     return to;

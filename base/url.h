@@ -20,7 +20,8 @@ struct Url {
   std::string path;      // begins with '/' when there is a host, or is empty
   std::string query;     // without '?'
   std::string fragment;  // without '#'
-  // Whoever knows the query may read what lies there, as in many a redirect.
+  // Whoever knows the query may read what lies there, as in many a redirect. So it is with every address that
+  // is resolved against this one.
   bool secret_query = false;
 
   // An absolute address or a reference relative to one. Refuses control characters, blanks in the host, ports

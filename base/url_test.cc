@@ -56,6 +56,10 @@ TEST(Url, Resolves) {
       {"", "https://me:pw@h:1/v2/a/uploads/?state=1"},
   };
   for (const auto& [reference, want] : cases) EXPECT_EQ(base.Resolve(reference)->String(), want) << reference;
+
+  Url redirected = base;
+  redirected.secret_query = true;
+  EXPECT_EQ(redirected.Resolve("x?state=2")->Redacted(), "https://me:xxxxx@h:1/v2/a/uploads/x");
 }
 
 TEST(Url, EditsQueries) {

@@ -19,14 +19,14 @@ Error wrongAt(const YAML::Mark& mark, std::string what) {
 bool isQuoted(const YAML::Node& node) { return node.Tag() == "!"; }
 bool isMergeKey(const YAML::Node& key) { return key.IsScalar() && key.Scalar() == "<<" && !isQuoted(key); }
 
-// Whether a quote is still open after the last line. The library takes it for closed there, and so the rest
-// of the file for one text. But it refuses the mark that ends a document between quotes.
+// Whether a quote is still open after the last line. The library takes it for closed when only blanks follow,
+// and so the rest of the file for one text. With a comment behind it, which changes nothing else, it objects.
 bool endsInQuotes(const std::string& document) {
   try {
-    YAML::Load(document + "\n...");
+    YAML::Load(document + "\n###");  // as long as one character of any encoding
     return false;
   } catch (const YAML::Exception& error) {
-    return error.msg == YAML::ErrorMsg::DOC_IN_SCALAR;
+    return error.msg == YAML::ErrorMsg::EOF_IN_SCALAR;
   }
 }
 

@@ -6,6 +6,8 @@
 
 namespace {
 
+using namespace std::string_literals;
+
 // The members of "it" as key=text.
 Result<std::string> shown(std::string_view document) {
   const YamlValue file = TRY(YamlValue::Parse(document));
@@ -35,6 +37,7 @@ TEST(Yaml, WritesOutAliasesAndMergesWithinBounds) {
       {"\nit: {", "line 2: end of map flow not found"},
       {"it:\n  x: \"a\n  y: b\n", "line 2: a quote is not closed"},
       {"it:\n  x: 'a\n  y: b\n  ", "line 2: a quote is not closed"},
+      {"\xff\xfei\0t\0:\0 \0'\0a\0\n\0"s, "line 1: a quote is not closed"},  // UTF-16
       {"it:\n  x: |+\n    \"a\n\n", "x=\"a\n\n"},
       {"it: &it {<<: *it}", "the document is nested too deeply"},
       {vast, "the document expands to too much"},

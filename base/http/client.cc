@@ -53,25 +53,24 @@ Result<Response> Client::Send(const Context& ctx, Request request) {
     if (!options_.follow_redirects || location.empty() || !redirects(response.status, request))
       return response;
 
-    auto resolved = request.url.Resolve(location);
-    if (!resolved) {  // the error itself shows the whole address
+    Result<Url> next = request.url.Resolve(location);
+    if (!next) {  // its error shows the whole address
       return Errorf("{} {}: failed to parse Location header {}", request.method,
                     Quote(request.url.Redacted()), Quote(Cut(RedactUrl(location), "?").before));
     }
-    Url& next = *resolved;
-    next.secret_query = true;
+    next->secret_query = true;
     if (followed == kMostRedirects)
-      return Errorf("{} {}: stopped after {} redirects", request.method, Quote(next.Redacted()),
+      return Errorf("{} {}: stopped after {} redirects", request.method, Quote(next->Redacted()),
                     kMostRedirects);
-    if (!sameOrigin(next, request.url)) {
+    if (!sameOrigin(*next, request.url)) {
       if (request.secret_text) {
         return Errorf("{} {}: not following a redirect to {} with credentials", request.method,
-                      Quote(request.url.Redacted()), Quote(next.Redacted()));
+                      Quote(request.url.Redacted()), Quote(next->Redacted()));
       }
       for (const char* secret : {"Authorization", "Cookie", "Proxy-Authorization", "WWW-Authenticate"})
         request.headers.Remove(secret);
     }
-    request.url = std::move(next);
+    request.url = *std::move(next);
   }
 }
 

@@ -33,6 +33,7 @@ class SignalPipe {
     action.sa_handler = wake;
     sigaction(SIGINT, &action, &interrupt_);
     sigaction(SIGTERM, &action, &terminate_);
+    action.sa_flags = SA_RESTART;  // a call that stopped the program in the background then goes on
     sigaction(SIGCONT, &action, &continue_);
   }
   ~SignalPipe() {

@@ -257,7 +257,8 @@ class blobPipeline {
     if (!may_change) {
       LogDebug("Compression change for blob {} ({}) not supported", srcInfo_.Digest, Quote(info_.MediaType));
     }
-    // What the new manifest has no type for goes out in another form, also when it was decrypted here.
+    // A layer whose type the new manifest lacks goes out in another form, also when it was decrypted here.
+    // The type counts, not the bytes: a conversion looks at nothing else.
     const bool must_change = detected_ && !ic_.canDescribe(expectedCompression(info_.MediaType));
     if (must_change || (may_change && !request_.isConfig && ic_.cannotModifyManifestReason.empty())) {
       const LayerCompression desired = c_.dest->DesiredLayerCompression();

@@ -6,6 +6,7 @@
 #include "base/limits.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "image/compression/algorithm.h"
 #include "image/docker/client.h"
 #include "image/docker/docker.h"
 #include "image/docker/errors.h"
@@ -182,11 +183,13 @@ Result<dockerClient::bearerToken> dockerClient::requestToken(const Context& ctx,
     response = TRY(session_->http.Send(ctx, request));
   } while (TRY(back_off.Again(ctx, response)));
   TRY(httpResponseToError(response, purpose));
-  const std::string body = TRY(ReadAtMost(*response.body, limits::kAuthToken));
+  // Some servers compress all the same.
+  const auto plain = TRY(compression::AutoDecompress(ctx, std::move(response.body)));
+  const std::string body = TRY(ReadAtMost(*plain.stream, limits::kAuthToken));
 
   const auto answer = json::Decode<TokenAnswer>(body);
   if (!answer) {
-    // An object may hold the token, and so may what is compressed unasked; anything else is a page that helps
+    // An object may hold the token, and so may what is still compressed; anything else is a page that helps
     // to understand what went wrong.
     const std::string start = response.headers.Has("Content-Encoding") ? "(compressed)"
                               : TrimSpace(body).starts_with('{')       ? "{...}"

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <latch>
 
+#include "base/codec.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "image/blobinfocache/cache.h"
@@ -357,12 +358,15 @@ TEST(RegistryClient, AsksForTokens) {
     EXPECT_EQ(unreadable.error().Message().find("s3cret"), std::string::npos) << unreadable.error().Message();
   }
 
-  // A server that is busy, and compresses for whoever does not say that he wants none of it.
+  // A server that is busy, and compresses for whoever does not say that he wants none of it; and then too.
+  StringWriter packed;
+  const auto packer = *codec::GzipWriter(packed);
+  ASSERT_TRUE(packer->Write(R"({"token":"t"})") && packer->Close());
   other.server.On("GET /v2/r/manifests/v1", {kManifestAnswer});
   const auto count = std::make_shared<std::atomic<int>>(0);
   tokens.On("GET /token*", [&, count](const TestRequest& request) {
     if (++*count < 5) return TestAnswer{.status = 429, .headers = {{"Retry-After", "0"}}};
-    return request.headers.Get("Accept-Encoding") == "identity" ? TestAnswer{.body = R"({"token":"t"})"}
+    return request.headers.Get("Accept-Encoding") == "identity" ? TestAnswer{.body = packed.text}
                                                                 : compressed;
   });
   const auto patient = other.Open();

@@ -105,6 +105,12 @@ Result<std::vector<std::string>> readFiles(const std::string& folder) {
   }
 }
 
+// ---- Changing a folder ----
+//
+// Files only get and lose numbers, each in one step, and none is written again. A new signature takes the
+// number of one that it replaces, or the next free one. Where one goes without a successor, the last one gets
+// its number, since readers stop at a gap. So an interruption loses none that stays, and leaves none twice.
+
 // A new signature, in a file that lacks nothing but its number.
 struct NewSignature {
   std::string text;
@@ -112,56 +118,67 @@ struct NewSignature {
   TemporaryFile file;
 };
 
-// Writes those of `texts` that are neither present nor written before.
+// Writes those of `texts` that are neither present nor written yet.
 Status writeMissing(const Context& ctx, const std::string& folder, const std::vector<std::string>& texts,
-                    std::vector<std::string> present, std::vector<NewSignature>& written) {
-  for (const NewSignature& one : written) present.push_back(one.text);
+                    const std::vector<std::string>& present, std::vector<NewSignature>& written) {
   for (const std::string& text : texts) {
     TRY(ctx.Check());
     if (contains(present, text)) continue;
+    if (std::ranges::find(written, text, &NewSignature::text) != written.end()) continue;
     TemporaryFile file = TRY(TemporaryFile::New(folder, ".tmp-signature-"));
     TRY(WriteAll(file.Descriptor(), text, file.Path()));
     if (fdatasync(file.Descriptor()) != 0 || fchmod(file.Descriptor(), 0644) != 0)
       return MakeSystemError(errno, "write", file.Path());
+    TRY(file.TakeDescriptor().Close());
     written.push_back({text, claimOf(text), std::move(file)});
   }
   return {};
 }
 
-// The indices of the signatures that go when the new ones come. `texts` are the new ones with those that a
-// copy in place brings along: of these, only what was signed anew goes.
-std::vector<size_t> findReplaced(const std::vector<std::string>& present,
-                                 const std::vector<std::string>& texts,
-                                 const std::vector<NewSignature>& added) {
-  std::vector<size_t> replaced;
+// A signature that goes when the new ones come.
+struct Replaced {
+  size_t index;
+  std::string name;
+};
+
+// `texts` are the new ones with those that a copy in place brings along: of these, only what was signed anew
+// goes.
+std::vector<Replaced> findReplaced(const std::vector<std::string>& present,
+                                   const std::vector<std::string>& texts,
+                                   const std::vector<NewSignature>& added) {
+  std::vector<Replaced> replaced;
   for (size_t i = 0; i < present.size(); ++i) {
     const Claim claim = claimOf(present[i]);
     const bool copied = contains(texts, present[i]);
     const bool again = std::ranges::any_of(added, [&](const NewSignature& one) {
       return copied ? one.claim.all == claim.all : one.claim.name == claim.name;
     });
+    // Two who bring the same one along, without the lock, leave it twice.
     const bool twice = std::find(present.begin(), present.begin() + i, present[i]) != present.begin() + i;
-    if (again || twice || (!copied && claim.name.empty())) replaced.push_back(i);
+    if (again || twice || (!copied && claim.name.empty())) replaced.push_back({i, claim.name});
   }
   return replaced;
 }
 
 Status moveFile(const std::string& from, const std::string& to) {
+  LogDebug("Writing to {}", to);
   if (rename(from.c_str(), to.c_str()) != 0) return MakeSystemError(errno, "rename", from + " " + to);
   return {};
 }
 
-// Puts the file behind the others. No two get the same number, even if nobody could have the lock.
+// No two files get the same number, even if nobody could have the lock.
 Status appendFile(const std::string& folder, const std::string& file) {
   for (size_t i = 0; i + 1 < kMostSignatures; ++i) {
     const std::string path = path::Join(folder, nameOf(i));
-    if (link(file.c_str(), path.c_str()) == 0) return {};
+    if (link(file.c_str(), path.c_str()) == 0) {
+      LogDebug("Writing to {}", path);
+      return {};
+    }
     if (!Exists(path)) return moveFile(file, path);  // some file systems have no links
   }
   return Errorf("{} has more signatures than can be read", folder);
 }
 
-// The last one takes the place, since readers stop at a gap.
 Status removeFile(const std::string& folder, size_t index) {
   const std::string path = path::Join(folder, nameOf(index));
   LogDebug("Deleting {}", path);
@@ -172,13 +189,12 @@ Status removeFile(const std::string& folder, size_t index) {
   return {};
 }
 
-// Each new signature takes the place of one for the same name, so that no name is without one meanwhile.
-Status placeFiles(const std::string& folder, const std::vector<std::string>& present,
-                  const std::vector<size_t>& replaced, std::vector<NewSignature> added) {
+// Where it can, a new signature replaces one for the same name, so that no name is without one meanwhile.
+Status placeFiles(const std::string& folder, const std::vector<Replaced>& replaced,
+                  std::vector<NewSignature> added) {
   std::vector<size_t> left;
-  for (const size_t index : replaced) {
-    const std::string name = claimOf(present[index]).name;
-    const auto next = std::ranges::find_if(added, [&](const auto& one) { return one.claim.name == name; });
+  for (const auto& [index, name] : replaced) {
+    const auto next = std::ranges::find(added, name, [](const auto& one) { return one.claim.name; });
     if (next == added.end()) {
       left.push_back(index);
       continue;
@@ -212,7 +228,6 @@ Status putSignaturesToLookaside(const Context& ctx, const Url& base, const diges
   TRY(MkdirAll(folder, 0755));
   std::vector<std::string> texts;
   for (const Signature& signature : signatures) texts.push_back(signature::Blob(signature));
-  LogDebug("Writing to {}", folder);
   // A disk can take seconds for a file, and nobody waits long for the lock. So the files are written first,
   // and under the lock they only get their numbers.
   std::vector<NewSignature> added;
@@ -221,16 +236,16 @@ Status putSignaturesToLookaside(const Context& ctx, const Url& base, const diges
   const std::vector<std::string> present = TRY(readFiles(folder));
   TRY(writeMissing(ctx, folder, texts, present, added));  // some may have gone meanwhile
 
-  const std::vector<size_t> replaced = findReplaced(present, texts, added);
+  const std::vector<Replaced> replaced = findReplaced(present, texts, added);
   const size_t count = present.size() - replaced.size() + added.size();
   int64_t size = 0;
   for (const std::string& text : present) size += std::ssize(text);
-  for (const size_t index : replaced) size -= std::ssize(present[index]);
+  for (const Replaced& one : replaced) size -= std::ssize(present[one.index]);
   for (const NewSignature& one : added) size += std::ssize(one.text);
   if (count >= kMostSignatures || size > limits::kSignatures) {
     return Errorf("{} would have {} signatures, which are too many or too large to be read", folder, count);
   }
-  return placeFiles(folder, present, replaced, std::move(added));
+  return placeFiles(folder, replaced, std::move(added));
 }
 
 Status deleteSignaturesFromLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,

@@ -84,7 +84,7 @@ TEST_F(Lookaside, ChangesTheSignaturesOfSomeNames) {
       // A copy in place brings the old ones along, and somebody else signs meanwhile.
       {"B app:1, A app:2, A app:1, A app:1 again", "", "B app:1, A app:2, A app:1 again"},
       {"B app:1, A app:2, A app:3", "", "B app:1, A app:2, A app:1 again, A app:3"},
-      {"C other:1, C other:1 again", "",
+      {"C other:1, C other:1 again, C other:1", "",
        "B app:1, A app:2, A app:1 again, A app:3, C other:1, C other:1 again"},
       {"x, y", "", "B app:1, A app:2, A app:1 again, A app:3, C other:1, C other:1 again, x, y"},
       {"z", "", "B app:1, A app:2, A app:1 again, A app:3, C other:1, C other:1 again, z"},
@@ -115,8 +115,7 @@ TEST_F(Lookaside, LosesNoneWhenTheDiskIsFull) {
   for (const char* texts : {"A app:1, B app:1", "A app:2", "A app:3 is longer"}) ASSERT_EQ(Put(texts), "");
   EXPECT_NE(PutOnFullDisk("C app:1", ReadFile(File(1), 1 << 20)->size() - 1), "");
   EXPECT_EQ(Stored(), "A app:1, B app:1, A app:2, A app:3 is longer");
-  ASSERT_TRUE(
-      AtomicWriteFile(File(5), *ReadFile(File(3), 1 << 20), 0644));  // as an interruption once left it
+  ASSERT_TRUE(AtomicWriteFile(File(5), *ReadFile(File(3), 1 << 20), 0644));  // one that is there twice
   EXPECT_EQ(Put("C app:1"), "");
   EXPECT_EQ(Stored(), "C app:1, A app:3 is longer, A app:2");
 }
@@ -127,13 +126,15 @@ TEST_F(Lookaside, ThreadsWithoutTheLockLoseNone) {
   ASSERT_EQ(Put(texts[0]), "");
   ASSERT_EQ(chmod(scratch_.Path().c_str(), 0711), 0);
   ASSERT_EQ(chmod(path::Dir(File(1)).c_str(), 0333), 0);
-  std::vector<std::vector<Signature>> signatures;
-  for (int i = 10; i < 30; ++i) signatures.push_back({Make(texts.emplace_back(fmt::format("A app:{}", i)))});
+  std::vector<std::vector<Signature>> signatures(20);
+  for (int i = 100; i < 200; ++i)
+    signatures[i % 20].push_back(Make(texts.emplace_back(fmt::format("A app:{}", i))));
   std::vector<Task> signers;
   for (const auto& own : signatures) {
-    signers.emplace_back([&] {
+    signers.emplace_back([&]() -> Status {
       if (geteuid() == 0) setfsuid(65534);  // of this thread alone
-      return putSignaturesToLookaside({}, base_, kManifest, own);
+      for (const Signature& one : own) TRY(putSignaturesToLookaside({}, base_, kManifest, {one}));
+      return {};
     });
   }
   for (Task& signer : signers) EXPECT_EQ(MessageOf(signer.Join()), "");
@@ -144,7 +145,8 @@ TEST_F(Lookaside, ThreadsWithoutTheLockLoseNone) {
 }
 
 TEST_F(Lookaside, HasNoMoreThanCanBeRead) {
-  const std::vector<Signature> large(17, SimpleSigning{std::string(4 << 20, '=')});
+  std::vector<Signature> large;
+  for (char c = 'a'; c <= 'q'; ++c) large.push_back(SimpleSigning{std::string(4 << 20, c)});
   EXPECT_NE(MessageOf(putSignaturesToLookaside({}, base_, kManifest, large)), "");
   std::vector<std::string> texts;
   for (int i = 0; i < 128; ++i) texts.push_back(fmt::format("A app:{}", i));

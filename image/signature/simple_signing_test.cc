@@ -185,6 +185,11 @@ TEST_F(SimpleSignatures, OneGoodSignatureIsEnough) {
       "None of the signatures were accepted, reasons: invalid docker-manifest-digest value \"x\": invalid "
       "digest format; Key \"critical\" missing in a JSON object");
   EXPECT_TRUE(none.error().As<PolicyRequirementError>());
+  // Those whose name may fit are asked first.
+  const std::string other = digest::FromBytes("other").String();
+  EXPECT_EQ(MessageOf(Ask({gpg_->Make(Payload(kDigest, "other:1")), gpg_->Make(Payload(other))})),
+            "None of the signatures were accepted, reasons: Signature for digest " + other +
+                " does not match; Signature for identity \"other:1\" is not accepted");
 }
 
 TEST_F(SimpleSignatures, KeysOfAPolicy) {

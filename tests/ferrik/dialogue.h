@@ -16,13 +16,14 @@
 // What it prints is awaited, what the user types is sent.
 class Dialogue {
  public:
-  Dialogue(const Ferrik& ferrik, const std::vector<std::string>& arguments) {
+  Dialogue(const Ferrik& ferrik, const std::vector<std::string>& arguments)
+      : Dialogue(ferrik.Command(arguments)) {}
+  explicit Dialogue(ProcessCommand command) {
     int master, terminal;
     EXPECT_EQ(openpty(&master, &terminal, nullptr, nullptr, nullptr), 0);
     master_ = Fd(master), terminal_ = Fd(terminal);
     fcntl(master, F_SETFD, FD_CLOEXEC);
     fcntl(terminal, F_SETFD, FD_CLOEXEC);
-    ProcessCommand command = ferrik.Command(arguments);
     command.in = command.out = command.err = terminal;
     process_ = std::make_unique<Process>(Process::Start(command).value());
   }
@@ -39,24 +40,15 @@ class Dialogue {
   }
   void Type(const std::string& line) { ASSERT_TRUE(WriteAll(master_.Get(), line)); }
   Process& Program() { return *process_; }
-  bool Echoes() const { return settings().c_lflag & ECHO; }
-  // As a shell does before it continues a program that was stopped.
-  void ContinueWithEcho() {
-    termios echoing = settings();
-    echoing.c_lflag |= ECHO;
-    tcsetattr(terminal_.Get(), TCSANOW, &echoing);
-    EXPECT_TRUE(process_->Signal(SIGCONT));
+  bool Echoes() const {
+    termios settings;
+    tcgetattr(terminal_.Get(), &settings);
+    return settings.c_lflag & ECHO;
   }
 
   std::string screen;
 
  private:
-  termios settings() const {
-    termios settings;
-    tcgetattr(terminal_.Get(), &settings);
-    return settings;
-  }
-
   Fd master_, terminal_;
   std::unique_ptr<Process> process_;
 };

@@ -89,9 +89,6 @@ TEST(Login, AsksAtTheTerminal) {
   Dialogue interrupted(ferrik, {"login", "--tls-verify=false", "-u", "user", registry.Host()});
   interrupted.Await("Password: ");
   while (interrupted.Echoes()) usleep(1000);
-  interrupted.ContinueWithEcho();
-  for (int i = 0; i < 10'000 && interrupted.Echoes(); ++i) usleep(1000);
-  EXPECT_FALSE(interrupted.Echoes()) << "a password that is typed after `fg` is not shown";
   EXPECT_TRUE(interrupted.Program().Signal(SIGINT));
   interrupted.Await("getting username and password: reading password: interrupted");
   EXPECT_FALSE(interrupted.Program().Wait());
@@ -100,6 +97,21 @@ TEST(Login, AsksAtTheTerminal) {
   Dialogue late(ferrik, {"--command-timeout=1s", "login", "-u", "user", registry.Host()});
   late.Await("reading password: context deadline exceeded");
   EXPECT_TRUE(late.Echoes());
+
+  // Started in the background, and stopped at its prompt. A shell that continues it has echo switched on.
+  ProcessCommand shell = ferrik.Command(login);
+  shell.arguments[0] = shell.program;
+  shell.program = "setsid";
+  const char* script = R"(set -m; "$0" "$@" -u user & wait; fg; stty echo; echo Continued.; fg)";
+  shell.arguments.insert(shell.arguments.begin(), {"setsid", "--ctty", "bash", "-c", script});
+  Dialogue stopped(shell);
+  stopped.Await("Password: ");
+  stopped.Type("\x1a");
+  stopped.Await("Continued.");
+  for (int i = 0; i < 10'000 && stopped.Echoes(); ++i) usleep(1000);
+  stopped.Type("pass:word\n");
+  stopped.Await("Login Succeeded!");
+  EXPECT_EQ(stopped.screen.find("pass:word"), std::string::npos) << "the password is not shown";
 
   Dialogue nameless(ferrik, {"login", "--tls-verify=false", "--authfile=none.json", registry.Host()});
   nameless.Await("Username: ");

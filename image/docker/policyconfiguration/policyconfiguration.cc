@@ -34,14 +34,14 @@ Result<std::string> DockerReferenceIdentity(const reference::Named& name) {
 
 std::vector<std::string> DockerReferenceNamespaces(const reference::Named& name) {
   std::vector<std::string> scopes;
-  const auto add = [&scopes](const std::string& scope) {
-    scopes.push_back(scope);
+  const auto addUsual = [&scopes](const std::string& scope) {
     if (std::string usual = usualSpelling(scope); usual != scope) scopes.push_back(std::move(usual));
   };
-  if (!reference::IsNameOnly(name)) {
-    add(name.String());
-    scopes.erase(scopes.begin());  // which is the identity
-  }
+  const auto add = [&](const std::string& scope) {
+    scopes.push_back(scope);
+    addUsual(scope);
+  };
+  if (!reference::IsNameOnly(name)) addUsual(name.String());
   std::string scope = name.Name();
   add(scope);
   for (size_t slash = scope.rfind('/'); slash != scope.npos; slash = scope.rfind('/')) {
