@@ -68,6 +68,7 @@ class dockerImageDestination : public ImageDestination {
 
   const dockerReferencePtr ref_;
   const std::unique_ptr<dockerClient> client_;
+  const Time start_ = Time::Now();  // before the source's signatures were read
   digest::Digest manifest_digest_;  // of the last top-level manifest
 };
 

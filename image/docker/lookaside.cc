@@ -141,21 +141,27 @@ struct Replaced {
   std::string name;
 };
 
-// `texts` are the new ones with those that a copy in place brings along: of these, only what was signed anew
-// goes.
-std::vector<Replaced> findReplaced(const std::vector<std::string>& present,
+bool isPutSince(const Time& start, const std::string& path) {
+  struct stat info;  // a file's status changes when it gets its number
+  return stat(path.c_str(), &info) == 0 &&
+         start < Time::FromUnix(info.st_ctim.tv_sec, static_cast<int32_t>(info.st_ctim.tv_nsec));
+}
+
+// `texts` are the new ones with those that a copy in place brings along. Of these, and of what others have
+// put since it began, only what was signed anew goes.
+std::vector<Replaced> findReplaced(const std::string& folder, const std::vector<std::string>& present,
                                    const std::vector<std::string>& texts,
-                                   const std::vector<NewSignature>& added) {
+                                   const std::vector<NewSignature>& added, const Time& start) {
   std::vector<Replaced> replaced;
   for (size_t i = 0; i < present.size(); ++i) {
     const Claim claim = claimOf(present[i]);
-    const bool copied = contains(texts, present[i]);
+    const bool kept = contains(texts, present[i]) || isPutSince(start, path::Join(folder, nameOf(i)));
     const bool again = std::ranges::any_of(added, [&](const NewSignature& one) {
-      return copied ? one.claim.all == claim.all : one.claim.name == claim.name;
+      return kept ? one.claim.all == claim.all : one.claim.name == claim.name;
     });
     // Two who bring the same one along, without the lock, leave it twice.
     const bool twice = std::find(present.begin(), present.begin() + i, present[i]) != present.begin() + i;
-    if (again || twice || (!copied && claim.name.empty())) replaced.push_back({i, claim.name});
+    if (again || twice || (!kept && claim.name.empty())) replaced.push_back({i, claim.name});
   }
   return replaced;
 }
@@ -223,7 +229,7 @@ Result<std::optional<Signature>> getOneSignature(const Context& ctx, dockerClien
 }
 
 Status putSignaturesToLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
-                                const std::vector<Signature>& signatures) {
+                                const std::vector<Signature>& signatures, const Time& start) {
   const std::string folder = TRY(folderOf(base, manifest, "writing"));
   TRY(MkdirAll(folder, 0755));
   std::vector<std::string> texts;
@@ -236,7 +242,7 @@ Status putSignaturesToLookaside(const Context& ctx, const Url& base, const diges
   const std::vector<std::string> present = TRY(readFiles(folder));
   TRY(writeMissing(ctx, folder, texts, present, added));  // some may have gone meanwhile
 
-  const std::vector<Replaced> replaced = findReplaced(present, texts, added);
+  const std::vector<Replaced> replaced = findReplaced(folder, present, texts, added, start);
   const size_t count = present.size() - replaced.size() + added.size();
   int64_t size = 0;
   for (const std::string& text : present) size += std::ssize(text);

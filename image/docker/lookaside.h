@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/time.h"
 #include "base/url.h"
 #include "image/docker/client.h"
 
@@ -22,8 +23,9 @@ Result<std::optional<Signature>> getOneSignature(const Context& ctx, dockerClien
 // of some names only; the others stay, but for files that are no signatures.
 
 // Puts new signatures in place of those for the same names, else behind all. Refuses more than can be read.
+// What others have put after `start`, when their signatures were not known yet, stays beside them.
 Status putSignaturesToLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
-                                const std::vector<Signature>& signatures);
+                                const std::vector<Signature>& signatures, const Time& start);
 // Deletes those for images of the repository.
 Status deleteSignaturesFromLookaside(const Context& ctx, const Url& base, const digest::Digest& manifest,
                                      const std::string& repository);

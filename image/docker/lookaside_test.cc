@@ -42,10 +42,10 @@ class Lookaside : public testing::Test {
     texts_[message] = text;
     return SimpleSigning{message};
   }
-  std::string Put(const std::string& texts) {
+  std::string Put(const std::string& texts, const Time& start = Time::Now()) {
     std::vector<Signature> signatures;
     for (const std::string& text : Split(texts, ", ")) signatures.push_back(Make(text));
-    return MessageOf(putSignaturesToLookaside({}, base_, kManifest, signatures));
+    return MessageOf(putSignaturesToLookaside({}, base_, kManifest, signatures, start));
   }
   // Fails at the first file that is larger than `room`.
   std::string PutOnFullDisk(const std::string& texts, size_t room) {
@@ -104,6 +104,14 @@ TEST_F(Lookaside, ChangesTheSignaturesOfSomeNames) {
   }
 }
 
+// Whoever signs a name beside others has not read their signatures.
+TEST_F(Lookaside, KeepsWhatOthersSignAtOnce) {
+  const Time start;  // before all of them
+  for (const char* texts : {"A app:1", "B app:1", "C app:2", "A app:1 again"})
+    EXPECT_EQ(Put(texts, start), "");
+  EXPECT_EQ(Stored(), "A app:1 again, B app:1, C app:2");
+}
+
 TEST_F(Lookaside, LosesNoneOnFailure) {
   ASSERT_EQ(Put("A app:1"), "");
   ASSERT_TRUE(MkdirAll(File(2) + "/in the way", 0755));
@@ -133,7 +141,8 @@ TEST_F(Lookaside, ThreadsWithoutTheLockLoseNone) {
   for (const auto& own : signatures) {
     signers.emplace_back([&]() -> Status {
       if (geteuid() == 0) setfsuid(65534);  // of this thread alone
-      for (const Signature& one : own) TRY(putSignaturesToLookaside({}, base_, kManifest, {one}));
+      for (const Signature& one : own)
+        TRY(putSignaturesToLookaside({}, base_, kManifest, {one}, Time::Now()));
       return {};
     });
   }
@@ -147,7 +156,7 @@ TEST_F(Lookaside, ThreadsWithoutTheLockLoseNone) {
 TEST_F(Lookaside, HasNoMoreThanCanBeRead) {
   std::vector<Signature> large;
   for (char c = 'a'; c <= 'q'; ++c) large.push_back(SimpleSigning{std::string(4 << 20, c)});
-  EXPECT_NE(MessageOf(putSignaturesToLookaside({}, base_, kManifest, large)), "");
+  EXPECT_NE(MessageOf(putSignaturesToLookaside({}, base_, kManifest, large, Time::Now())), "");
   std::vector<std::string> texts;
   for (int i = 0; i < 128; ++i) texts.push_back(fmt::format("A app:{}", i));
   EXPECT_NE(Put(Join(texts, ", ")), "");

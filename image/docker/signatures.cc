@@ -137,7 +137,7 @@ Status dockerImageDestination::PutSignaturesWithFormat(const Context& ctx,
   if (others.empty()) return {};
   TRY(SupportsSignatures(ctx));
   if (client_->supportsSignatures()) return putSignaturesToAPIExtension(ctx, others, digest);
-  return putSignaturesToLookaside(ctx, client_->signatureBase(), digest, others);
+  return putSignaturesToLookaside(ctx, client_->signatureBase(), digest, others, start_);
 }
 
 Status dockerImageDestination::putSignaturesToAPIExtension(const Context& ctx,

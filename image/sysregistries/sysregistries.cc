@@ -401,7 +401,7 @@ Result<std::vector<PullSource>> Registry::PullSourcesFromReference(
     const reference::Named& ref, const std::optional<reference::Named>& copied_to) const {
   const bool digested = ref.Digest().has_value();
   const auto is_written = [&](const reference::Named& image) {
-    return copied_to && copied_to->Name() == image.Name();
+    return copied_to && EqualFold(copied_to->Name(), image.Name());  // a host may be written in capitals
   };
   bool in_place = is_written(ref);
   std::vector<PullSource> sources;
