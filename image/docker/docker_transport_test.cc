@@ -18,7 +18,7 @@ TEST(DockerReference, Parses) {
       {"//h:5000/x" + digest, "//h:5000/x" + digest, "h:5000/x" + digest, "h:5000/x h:5000"},
       {"//a.b/x@@unknown-digest@@", "//a.b/x@@unknown-digest@@", "a.b/x", "a.b *.b"},
       {"//A.b:443/x@@unknown-digest@@", "//A.b:443/x@@unknown-digest@@", "A.b:443/x",
-       "a.b/x A.b:443 a.b *.b"},
+       "A.b:443 a.b/x a.b *.b"},
       {"busybox", "docker: image reference busybox does not start with //", "", ""},
       {"//busybox:1@@unknown-digest@@",
        "docker: image reference \"docker.io/library/busybox:1@@unknown-digest@@\" has unknown digest set but "

@@ -172,12 +172,14 @@ TEST(PolicyContext, TheMostSpecificScopeCounts) {
       {"host.example/ns/repo:tag", "\"host.example/n\":" + accept + ",\"\":" + reject, accept, false},
       {"host.example/ns/repo:tag", "\"other.example\":" + reject, accept, true},
       {"host.example/ns/repo:tag", "\"host.example\":" + reject, accept, false},
-      // However the registry is written; first as it is, and the narrower scope before that.
+      // However the registry is written; first as it is, and wildcards last.
       {"HOST.example/ns/repo:Tag", "\"host.example/ns/repo:Tag\":" + reject, accept, false},
       {"host.example:443/ns/repo:tag", "\"host.example/ns\":" + reject + ",\"*.example\":" + accept, accept,
        false},
       {"Host.example:443/ns/repo:tag", "\"Host.example:443\":" + accept + ",\"host.example\":" + reject,
        reject, true},
+      {"host.example:443/ns/repo:tag",
+       "\"host.example:443\":" + reject + ",\"host.example/ns/repo:tag\":" + accept, accept, false},
       {"host.EXAMPLE/ns/repo:tag", "\"*.example\":" + reject, accept, false},
       {"host.example:5000/ns/repo:tag", "\"host.example\":" + reject, accept, true},
       // All requirements count.

@@ -34,24 +34,23 @@ Result<std::string> DockerReferenceIdentity(const reference::Named& name) {
 
 std::vector<std::string> DockerReferenceNamespaces(const reference::Named& name) {
   std::vector<std::string> scopes;
-  const auto addUsual = [&scopes](const std::string& scope) {
-    if (std::string usual = usualSpelling(scope); usual != scope) scopes.push_back(std::move(usual));
-  };
-  const auto add = [&](const std::string& scope) {
+  const auto add_up_to_registry = [&scopes](std::string scope) {
     scopes.push_back(scope);
-    addUsual(scope);
+    for (size_t slash = scope.rfind('/'); slash != scope.npos; slash = scope.rfind('/')) {
+      scope.resize(slash);
+      scopes.push_back(scope);
+    }
   };
-  if (!reference::IsNameOnly(name)) addUsual(name.String());
-  std::string scope = name.Name();
-  add(scope);
-  for (size_t slash = scope.rfind('/'); slash != scope.npos; slash = scope.rfind('/')) {
-    scope.resize(slash);
-    add(scope);
+  add_up_to_registry(name.Name());
+  if (const std::string usual = usualSpelling(name.Name()); usual != name.Name()) {
+    if (!reference::IsNameOnly(name)) scopes.push_back(usualSpelling(name.String()));
+    add_up_to_registry(usual);
   }
-  std::string host = scope.substr(0, scope.find(':'));
+  std::string host = name.Domain().substr(0, name.Domain().find(':'));
   for (size_t dot = host.find('.'); dot != host.npos; dot = host.find('.')) {
     host.erase(0, dot + 1);
-    add("*." + host);
+    scopes.push_back("*." + host);
+    if (ToLower(host) != host) scopes.push_back("*." + ToLower(host));
   }
   return scopes;
 }
