@@ -129,11 +129,14 @@ class tagOwners {
 // new one. A tag would then be copied onto itself, and what the old registry has would never arrive.
 Status checkReadElsewhere(const SystemContext& sys, const ImageReference& from, const ImageReference& to) {
   const auto source = from.DockerReference(), target = to.DockerReference();
-  if (!source || !source->Tag() || !target || source->String() == target->String()) return {};
+  const auto is_target = [&](const reference::Named& image) {
+    return EqualFold(image.String(), target->String());  // a host may be written in capitals
+  };
+  if (!source || !source->Tag() || !target || is_target(*source)) return {};
   const auto registry = TRY(sysregistries::FindRegistry(sys, source->Name()));
   if (!registry) return {};
   const auto places = TRY(registry->PullSourcesFromReference(*source, target));
-  if (places.front().Reference.String() != target->String()) return {};
+  if (!is_target(places.front().Reference)) return {};
   return Errorf("registries.conf has it read from {}, which is its destination", Quote(target->String()));
 }
 

@@ -360,7 +360,8 @@ TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
 TEST_F(Sync, SaysWhatIsWrong) {
   ferrik.home.Run(
       "mkdir empty; echo 'r: {tls-verify: \"true\"}' > bad.yaml; printf 'a: {}\\na: {}' > twice.yaml");
-  ferrik.home.Write("moved.conf", "[[registry]]\nprefix = 'old.test'\nlocation = '" + host + "'\n");
+  ferrik.home.Write("moved.conf", "[[registry]]\nprefix = 'old.test'\nlocation = '" + host +
+                                      "'\n[[registry]]\nprefix = 'older.test'\nlocation = 'localhost:1'\n");
   const struct {
     std::vector<std::string> arguments;
     std::string want;
@@ -380,6 +381,8 @@ TEST_F(Sync, SaysWhatIsWrong) {
       {{"--src=yaml", "--dest=dir", "twice.yaml", "b"}, R"(1 "Failed to unmarshal \"twice.yaml\": )"},
       {{"--registries-conf=moved.conf", "--src=docker", "--dest=docker", "old.test/app:1", host},
        R"(1 "Error copying ref \"docker://old.test/app:1\": registries.conf has it read from )"},
+      {{"--registries-conf=moved.conf", "--src=docker", "--dest=docker", "older.test/app:1", "LOCALHOST:1"},
+       R"(1 "Error copying ref \"docker://older.test/app:1\": registries.conf has it read from )"},
   };
   for (const auto& c : cases)
     EXPECT_THAT(ferrik.Failure(Arguments(c.arguments)), testing::StartsWith(c.want));
