@@ -209,11 +209,12 @@ Result<std::string> writeList(const Context& ctx, copier& c, const ManifestBlob&
     const Status put = c.dest->PutManifest(ctx, text, {});
     if (put) return text;
     LogDebug("Upload of manifest list type {} failed: {}", type, put.error());
-    if (!reason.empty() || failedWhateverTheFormat(ctx, put.error())) {
+    if (failedWhateverTheFormat(ctx, put.error())) {
       return Errorf("writing manifest list: {}", Wrap(put.error()));
     }
     attempts.push_back(fmt::format("{}({})", type, put.error()));
     errors.push_back(put.error());
+    if (!reason.empty()) break;  // any other format would be a conversion
   }
   return Error("Uploading manifest list failed, attempted the following formats: " + Join(attempts, ", "),
                std::move(errors));

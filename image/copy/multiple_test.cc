@@ -143,7 +143,10 @@ TEST(CopyList, WhatIsThereIsNotPushedAgain) {
       {{}, {}, "success"},
       {{.DesiredLayerCompression = LayerCompression::kCompress}, {}, "success"},  // as it was changed
       {{.SupportedManifestMIMETypes = {manifest::kSchema2Type, kSchema2ListType}}, {}, "success"},
-      {{}, {SimpleSigning{"s"}}, "writing manifest list: the tag is there"},
+      {{},
+       {SimpleSigning{"s"}},
+       "Uploading manifest list failed, attempted the following formats: " +
+           std::string(manifest::kOciIndexType) + "(the tag is there)"},
   };
   for (const auto& c : cases) {
     ListPlace from;
