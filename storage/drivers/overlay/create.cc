@@ -47,6 +47,14 @@ Result<std::pair<idtools::IDPair, mode_t>> ownerAndMode(const std::string& diff)
   return std::pair(idtools::IDPair{info.uid, info.gid}, info.mode);
 }
 
+// For a layer that has lost its link's name with the power. A second link would never let a repair end.
+void removeLinksTo(const std::string& id, const std::string& links) {
+  for (const DirectoryEntry& entry : ReadDirectory(links).value_or(std::vector<DirectoryEntry>())) {
+    const std::string link = path::Join(links, entry.name);
+    if (readLink(link).value_or("") == linkTarget(id)) unlink(link.c_str());
+  }
+}
+
 }  // namespace
 
 struct Driver::newLayer {
@@ -105,7 +113,11 @@ Status Driver::create(const std::string& id, const std::string& parent, const Cr
 
   TRY(idtools::MkdirAllAndChownNew(layer.directory, 0700, layer.root));
   const ::Status filled = fill(layer, options);
-  if (filled) return {};
+  if (filled) {
+    // Some file systems would forget it after a loss of power, and keep the record that is saved next.
+    fsync(TRY(Open(layer.directory, O_RDONLY | O_DIRECTORY)).Get());
+    return {};
+  }
   unlink(layer.link.c_str());
   if (const ::Status removed = removeDirectory(layer.directory); !removed) {
     LogError("While recovering from a failure creating a layer, error deleting {}: {}",
@@ -148,6 +160,7 @@ Status Driver::removeDirectory(const std::string& directory) {
     const std::string link = path::Join(path::Dir(directory), kLinkDirectory, *name);
     if (unlink(link.c_str()) != 0)
       LogDebug("Failed to remove link: {}", MakeSystemError(errno, "remove", link));
+    if (name->empty()) removeLinksTo(path::Base(directory), link);  // which is "l" itself
   }
   releaseAdditionalLayerByID(directory);
   const ::Status removed = mount::EnsureRemoveAll(directory);

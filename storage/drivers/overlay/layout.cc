@@ -190,7 +190,8 @@ class repairPass {
     }
     const std::string file = path::Join(home_, parts[1], "link");
     if (readText(file).value_or("") == name) return {};
-    TRY(writeText(file, name, 0644), "correcting link for layer {}", parts[1]);
+    // In one step, as HasFiles may be reading it.
+    TRY(AtomicWriteFile(file, name, 0644, {.NoSync = true}), "correcting link for layer {}", parts[1]);
     changed = true;
     return {};
   }

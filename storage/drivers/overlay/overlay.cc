@@ -171,10 +171,14 @@ bool Driver::Exists(const std::string& id) { return ::Exists(layout_.dir2(id).pa
 Result<bool> Driver::HasFiles(const std::string& id) {
   const layerDirectory layer = layout_.dir2(id);
   if (!TRY(isThere(layer / "diff"))) return false;
+  // Written first and, like the layer's files, never synced: where it is empty after a loss of power, so are
+  // they.
+  if (readText(layer / "link").value_or("-").empty()) return false;
   const std::vector<std::string> lowers = TRY(readLowers(layer));
   const auto all_there = [&]() -> Result<bool> {
     for (const std::string& lower : lowers) {
-      if (!TRY(isThere(layout_.dir2(lower).path))) return false;
+      // An empty file, as after a loss of power, names none of them.
+      if (lower.empty() || !TRY(isThere(layout_.dir2(lower).path))) return false;
     }
     return true;
   };
