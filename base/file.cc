@@ -530,6 +530,12 @@ std::string attribute(const std::string& path, const char* name) {
   return value;
 }
 
+// Whether every ID stands for itself, as it does outside of user namespaces.
+bool everyIdIsMapped() {
+  const auto map = ReadFile("/proc/self/uid_map", 4096);
+  return map && map->find("4294967295") != map->npos;
+}
+
 std::string unfinishedPrefix(const std::string& file) { return ".tmp-" + path::Base(file); }
 
 std::string temporaryPrefix(const std::string& directory, std::string_view prefix) {
@@ -573,12 +579,13 @@ bool AtomicFileWriter::keep() {
   struct stat before, now;
   if (!old || fstat(old.Get(), &before) != 0 || fstat(fd_.Get(), &now) != 0) return true;
   bool all = S_ISREG(before.st_mode) && mountId(old.Get()) == mountId(fd_.Get());
-  // The second stands for all who have no ID in our user namespace, and would be somebody else there.
+  // In a user namespace, the second stands for all who have no ID there, and would be somebody else.
   constexpr id_t kSame = -1, kNobody = 65534;
+  const auto is_known = [](id_t id) { return id != kNobody || everyIdIsMapped(); };
   if (before.st_gid != now.st_gid)
-    all &= before.st_gid != kNobody && fchown(fd_.Get(), kSame, before.st_gid) == 0;
+    all &= is_known(before.st_gid) && fchown(fd_.Get(), kSame, before.st_gid) == 0;
   if (before.st_uid != now.st_uid)
-    all &= before.st_uid != kNobody && fchown(fd_.Get(), before.st_uid, kSame) == 0;
+    all &= is_known(before.st_uid) && fchown(fd_.Get(), before.st_uid, kSame) == 0;
   // The directory may have given the new file a label and an access list of its own.
   const auto keep_attribute = [&](const char* name) {
     const std::string value = attribute(target_, name);

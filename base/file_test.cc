@@ -65,18 +65,18 @@ TEST_F(FileTest, ReplacesInOneStep) {
   EXPECT_EQ(names, "d f ");
 }
 
-// 65534 is how a user namespace shows those whom it does not know, and somebody else inside it.
+// Only a user namespace shows those whom it does not know as 65534.
 TEST_F(FileTest, KeepsAnOwnerWhoIsKnown) {
   if (geteuid() != 0) GTEST_SKIP() << "giving files away needs root";
   for (const uid_t owner : {4711, 65534}) {
     write("f", "old");
     ASSERT_EQ(chown(in("f").c_str(), owner, owner), 0);
     const auto writer = *AtomicFileWriter::New(in("f"), 0600, {.KeepOwner = true});
-    EXPECT_EQ(writer->KeepsAll(), owner == 4711);
+    EXPECT_TRUE(writer->KeepsAll());
     ASSERT_TRUE(writer->Commit());
     struct stat info;
     ASSERT_EQ(stat(in("f").c_str(), &info), 0);
-    EXPECT_EQ(info.st_uid, owner == 4711 ? owner : 0);
+    EXPECT_EQ(info.st_uid, owner);
   }
 }
 
