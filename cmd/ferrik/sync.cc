@@ -130,7 +130,7 @@ class tagOwners {
 Status checkReadElsewhere(const SystemContext& sys, const ImageReference& from, const ImageReference& to) {
   const auto source = from.DockerReference(), target = to.DockerReference();
   const auto is_target = [&](const reference::Named& image) {
-    return EqualFold(image.String(), target->String());  // a host may be written in capitals
+    return reference::UsualSpelling(image.String()) == reference::UsualSpelling(target->String());
   };
   if (!source || !source->Tag() || !target || is_target(*source)) return {};
   const auto registry = TRY(sysregistries::FindRegistry(sys, source->Name()));

@@ -79,13 +79,16 @@ bool prmRemapIdentity::matchesDockerReference(const UnparsedImage& image,
 // By whole components: the prefix "a.example/ns" is not one of "a.example/ns2/x", nor "a.example" one of
 // "a.example:5000/x".
 bool prmRemapIdentity::refMatchesPrefix(const reference::Named& name) const {
-  const std::string repository = name.Name();
-  return repository == Prefix || repository.starts_with(Prefix + "/");
+  const std::string repository = reference::UsualSpelling(name.Name());
+  const std::string prefix = reference::UsualSpelling(Prefix);
+  return repository == prefix || repository.starts_with(prefix + "/");
 }
 
 Result<reference::Named> prmRemapIdentity::remapReferencePrefix(const reference::Named& name) const {
   if (!refMatchesPrefix(name)) return name;
-  return reference::ParseNamed(SignedPrefix + name.String().substr(Prefix.size()));
+  const std::string rest =
+      reference::UsualSpelling(name.String()).substr(reference::UsualSpelling(Prefix).size());
+  return reference::ParseNamed(SignedPrefix + rest);
 }
 
 }  // namespace signature

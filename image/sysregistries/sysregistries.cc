@@ -401,20 +401,25 @@ Result<std::vector<PullSource>> Registry::PullSourcesFromReference(
     const reference::Named& ref, const std::optional<reference::Named>& copied_to) const {
   const bool digested = ref.Digest().has_value();
   const auto is_written = [&](const reference::Named& image) {
-    return copied_to && EqualFold(copied_to->Name(), image.Name());  // a host may be written in capitals
+    return copied_to && reference::UsualSpelling(copied_to->Name()) == reference::UsualSpelling(image.Name());
   };
   bool in_place = is_written(ref);
   std::vector<PullSource> sources;
+  std::optional<PullSource>
+      own;  // a digest means the same everywhere, and nobody knows more than a mirror here
   for (const Endpoint& mirror : Mirrors) {
     auto rewritten = rewriteReference(mirror, ref, Prefix);
     if (rewritten && is_written(*rewritten)) {
       in_place = true;
+      if (Blocked && digested && mirror.PullFromMirror != "tag-only")
+        own = PullSource{mirror, *rewritten, true};
       continue;
     }
     if (!digested && (MirrorByDigestOnly || mirror.PullFromMirror == "digest-only")) continue;
     if (digested && mirror.PullFromMirror == "tag-only") continue;
     sources.push_back({mirror, TRY(std::move(rewritten)), true});
   }
+  if (own) sources.push_back(std::move(*own));
   PullSource primary{*this, TRY(rewriteReference(*this, ref, Prefix))};
   in_place = in_place || is_written(primary.Reference);
   if (in_place && !Blocked) {

@@ -66,6 +66,7 @@ pull-from-mirror = "tag-only"
       {mirrors, "a.test/x:1", "insecure:m1.test/cache/x:1 m3.test/x:1 a.test/x:1", "a.test/other:1"},
       {mirrors, "a.test/x:1", "a.test/x:1", "a.test/x:signed"},
       {mirrors, "a.test/x:1", "a.test/x:1", "M2.test/x:1"},  // although it is not asked for tags
+      {mirrors, "a.test/x:1", "a.test/x:1", "m3.test:443/x:1"},
       {mirrors, "a.test/x" + kDigest, "a.test/x" + kDigest + " m2.test/x" + kDigest, "m1.test/cache/x:1"},
       {"[[registry]]\nblocked=true" + mirrors.substr(mirrors.find("\nlocation")), "a.test/x:1",
        "blocked m3.test/x:1 a.test/x:1", "m1.test/cache/x:1"},

@@ -1,24 +1,8 @@
 #include "image/docker/policyconfiguration/policyconfiguration.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "base/text.h"
 
 namespace docker::policyconfiguration {
-
-namespace {
-
-// The scope with its registry in lower case and without the port that it has anyway. Other spellings of an
-// image must not lead past the rules for it.
-std::string usualSpelling(std::string_view scope) {
-  const size_t end = std::min(scope.find('/'), scope.size());
-  std::string registry = ToLower(scope.substr(0, end));
-  if (registry.ends_with(":443")) registry.resize(registry.size() - strlen(":443"));
-  return registry.append(scope.substr(end));
-}
-
-}  // namespace
 
 Result<std::string> DockerReferenceIdentity(const reference::Named& name) {
   if (name.Tag() && name.Digest()) {
@@ -42,8 +26,9 @@ std::vector<std::string> DockerReferenceNamespaces(const reference::Named& name)
     }
   };
   add_up_to_registry(name.Name());
-  if (const std::string usual = usualSpelling(name.Name()); usual != name.Name()) {
-    if (!reference::IsNameOnly(name)) scopes.push_back(usualSpelling(name.String()));
+  // Other spellings of an image must not lead past the rules for it.
+  if (const std::string usual = reference::UsualSpelling(name.Name()); usual != name.Name()) {
+    if (!reference::IsNameOnly(name)) scopes.push_back(reference::UsualSpelling(name.String()));
     add_up_to_registry(usual);
   }
   std::string host = name.Domain().substr(0, name.Domain().find(':'));

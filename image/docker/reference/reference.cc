@@ -4,6 +4,8 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace reference {
@@ -162,5 +164,13 @@ Named TrimNamed(const Named& name) { return Builder::Make(name.Domain(), name.Pa
 std::string FamiliarName(const Named& name) { return Builder::Familiar(name).Name(); }
 
 std::string FamiliarString(const Named& name) { return Builder::Familiar(name).String(); }
+
+std::string UsualSpelling(std::string_view name) {
+  const size_t end = std::min(name.find('/'), name.size());
+  std::string registry = ToLower(name.substr(0, end));
+  constexpr std::string_view kDefaultPort = ":443";
+  if (registry.ends_with(kDefaultPort)) registry.resize(registry.size() - kDefaultPort.size());
+  return registry.append(name.substr(end));
+}
 
 }  // namespace reference

@@ -53,6 +53,10 @@ Named TrimNamed(const Named& name);                                         // d
 std::string FamiliarName(const Named& name);                                // short text for people
 std::string FamiliarString(const Named& name);
 
+// A name, or its beginning, with the registry in lower case and without the port that it has anyway: names of
+// one image are the same text then, however they were written.
+std::string UsualSpelling(std::string_view name);
+
 // The source texts of two expressions of the grammar, for those who anchor them in expressions of their own.
 const std::string& DomainPattern();
 const std::string& NamePattern();
