@@ -176,7 +176,15 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
     TRY(owners.Claim(to, from));
     TRY(checkReadElsewhere(options.SourceCtx, from, to));
     if (dryRun) return {};
-    const auto attempt = [&] { return copy::Image(ctx, policy, to, from, options); };
+    copy::Options used = options;
+    const bool signs = !used.Signers.empty() || !used.SignBySigstorePrivateKeyFile.empty();
+    if (signs && (TRY(docker::HoldsSignatures(options.SourceCtx, from)) ||
+                  TRY(docker::HoldsSignatures(options.DestinationCtx, to)))) {
+      // Signatures that were signed would get a tag of their own, which the next run would sign, and so on.
+      used.Signers.clear();
+      used.SignBySigstorePrivateKeyFile.clear();
+    }
+    const auto attempt = [&] { return copy::Image(ctx, policy, to, from, used); };
     TRY(retry::Fetch(ctx, attempt, retryOpts));
     return {};
   };
