@@ -1,6 +1,7 @@
 // The layers of one image, side by side. Each takes the cheapest way that is safe: the destination has it
 // already; the destination fetches only the parts that it lacks; or the whole of it is read.
 #include <algorithm>
+#include <map>
 #include <mutex>
 
 #include "base/log.h"
@@ -185,6 +186,18 @@ Result<std::vector<copiedBlob>> imageCopier::copySideBySide(const Context& ctx,
   const std::vector<bool> encrypt = TRY(layersToEncrypt(options.OciEncryptLayers, manifest_layers));
   const std::optional<reference::Named> source_reference = c.rawSource->Reference()->DockerReference();
 
+  // An image can have a layer several times. The first one is copied and the others then reuse it: side by
+  // side they would meet in the destination, and a registry may fail while it links a blob.
+  struct FirstCopy {
+    std::mutex running;
+    std::optional<bool> succeeded;
+  };
+  std::map<std::string, FirstCopy> same;
+  const auto key = [&](size_t i) {  // an encrypted layer is another one each time
+    return layers[i].Digest.String() + (encrypt[i] ? std::to_string(i) : "");
+  };
+  for (size_t i = 0; i < layers.size(); ++i) same[key(i)];
+
   const auto copyOne = [&](size_t i, progressPool& pool) -> Result<copiedBlob> {
     const BlobInfo& layer = layers[i];
     if (!options.DownloadForeignLayers && c.dest->AcceptsForeignLayerURLs() && !layer.URLs.empty()) {
@@ -197,10 +210,16 @@ Result<std::vector<copiedBlob>> imageCopier::copySideBySide(const Context& ctx,
       LogWarning("Layer {} is encrypted already and stays as it is: the new keys do not open it",
                  layer.Digest);
     }
+    FirstCopy& first = same.at(key(i));
+    std::unique_lock is_first(first.running);
+    if (first.succeeded) is_first.unlock();
+    if (!first.succeeded.value_or(true)) return copiedBlob();  // the image fails with the first one's error
     const blobRequest request{.toEncrypt = encrypt[i],
                               .layerIndex = static_cast<int>(i),
                               .emptyLayer = manifest_layers[i].EmptyLayer};
-    return copyLayer(ctx, layer, request, pool, source_reference);
+    auto copied = copyLayer(ctx, layer, request, pool, source_reference);
+    if (is_first) first.succeeded = copied.has_value();
+    return copied;
   };
 
   std::vector<copiedBlob> copied(layers.size());
