@@ -1,6 +1,7 @@
 #include "image/oci/archive/archive.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/file.h"
@@ -115,6 +116,35 @@ Result<std::unique_ptr<AtomicFileWriter>> newFileFor(const std::string& archive)
   return file.error();
 }
 
+bool LockForWriting(int file) {
+  struct flock whole = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+  if (fcntl(file, F_OFD_SETLK, &whole) == 0) return true;
+  constexpr pid_t kOpenFile = -1;  // holds it, and no process
+  return fcntl(file, F_GETLK, &whole) != 0 || whole.l_type == F_UNLCK || whole.l_pid != kOpenFile;
+}
+
+bool IsStillAt(const std::string& path, int file) {
+  struct stat named, opened;
+  return stat(path.c_str(), &named) == 0 && fstat(file, &opened) == 0 && named.st_dev == opened.st_dev &&
+         named.st_ino == opened.st_ino;
+}
+
+// The emptied archive. Two copies that write to one file at once would leave a mixture of both, so the second
+// waits.
+Result<Fd> openAlone(const Context& ctx, const std::string& archive) {
+  while (true) {
+    Fd file = TRY(Open(archive, O_WRONLY | O_CREAT, 0666));
+    struct stat status;
+    if (fstat(file.Get(), &status) != 0) return MakeSystemError(errno, "fstat", archive);
+    if (!S_ISREG(status.st_mode)) return file;
+    if (LockForWriting(file.Get()) && IsStillAt(archive, file.Get())) {
+      if (ftruncate(file.Get(), 0) != 0) return MakeSystemError(errno, "truncate", archive);
+      return file;
+    }
+    TRY(ctx.Sleep(std::chrono::milliseconds(20)));
+  }
+}
+
 // An entry that cannot be packed is an error: an archive without it would be broken. So is a file that was
 // cut off, and it goes, or is left empty where it was there before: it may be a private one. But an archive
 // that the image was read from, and which may be the only one to have it, stays until the new one is
@@ -133,7 +163,8 @@ Status tarDirectory(const Context& ctx, const std::string& directory, const std:
   }
   TRY(ctx.Check());  // while an older archive is still there
   const bool is_new = !Lexists(archive);
-  Fd fd = TRY(Open(archive, O_WRONLY | O_CREAT | O_TRUNC, 0666), "creating tar file {}", Quote(archive));
+  Fd fd = TRY(openAlone(ctx, archive), "creating tar file {}", Quote(archive));
+  const Fd lock = TRY(Duplicate(fd.Get()));  // until it is clear whether the archive stays
   WaitingWriter file(ctx, std::move(fd), archive);
   const auto copied = Copy(file, *content);
   const Status written = copied ? file.Close() : copied.error();
