@@ -62,6 +62,9 @@ Result<std::string> dockerLayerType(std::string_view type) {
     return std::ranges::find(kLayerTypePairs, t, &LayerTypePair::oci);
   };
   if (const auto* pair = find(type); pair != std::end(kLayerTypePairs)) return std::string(pair->docker);
+  if (std::ranges::find(kLayerTypePairs, type, &LayerTypePair::docker) != std::end(kLayerTypePairs)) {
+    return std::string(type);
+  }
   if (isZstdLayerType(type)) {
     return Errorf("Error during manifest conversion: {}: zstd compression is not supported for docker images",
                   Quote(type));
