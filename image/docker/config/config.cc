@@ -402,7 +402,11 @@ Result<std::string> SetCredentials(const Context& ctx, const SystemContext& sys,
                                    const std::string& username, const Secret& password) {
   const Editing editing = TRY(prepareForEdit(sys, key));
   const Edit store = [&](EditedFile& file) -> Result<Change> {
-    if (const auto helper = file.cred_helpers.find(editing.key); helper != file.cred_helpers.end())
+    // A look-up leaves everything of the registry to its helper.
+    auto helper = file.cred_helpers.find(editing.key);
+    if (editing.namespaced && helper == file.cred_helpers.end())
+      helper = file.cred_helpers.find(std::string(Cut(editing.key, "/").before));
+    if (helper != file.cred_helpers.end())
       return Change{.write = false,
                     .description = TRY(storeInHelper(ctx, helper->second, editing, username, password))};
     file.auths[editing.key] =
