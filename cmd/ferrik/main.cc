@@ -37,6 +37,7 @@ void openStandardDescriptors() {
 
 int main(int argc, char** argv) {
   openStandardDescriptors();
+  std::signal(SIGCHLD, SIG_DFL);  // ignored, as some daemons pass it on, it hides how a child has ended
   IgnoreWriteSignals();
   RaiseDescriptorLimit();
 
