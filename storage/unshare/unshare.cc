@@ -329,7 +329,14 @@ class Forwarding : public Runnable {
                    child.Id(), ErrnoText(errno));
       }
     }
-    return child.Wait();
+    const Status ended = child.Wait();
+    // Like the copy: a shell ends its loop only for a program that has died of the Ctrl-C.
+    const auto* how = ended ? nullptr : ended.error().As<ExitError>();
+    if (how && (how->signal == SIGHUP || how->signal == SIGINT || how->signal == SIGTERM)) {
+      std::signal(how->signal, SIG_DFL);
+      std::raise(how->signal);
+    }
+    return ended;
   }
 
  private:
