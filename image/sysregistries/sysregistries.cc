@@ -405,21 +405,21 @@ Result<std::vector<PullSource>> Registry::PullSourcesFromReference(
   };
   bool in_place = is_written(ref);
   std::vector<PullSource> sources;
-  std::optional<PullSource>
-      own;  // a digest means the same everywhere, and nobody knows more than a mirror here
+  std::optional<PullSource> written;
   for (const Endpoint& mirror : Mirrors) {
     auto rewritten = rewriteReference(mirror, ref, Prefix);
-    if (rewritten && is_written(*rewritten)) {
-      in_place = true;
-      if (Blocked && digested && mirror.PullFromMirror != "tag-only")
-        own = PullSource{mirror, *rewritten, true};
-      continue;
-    }
+    const bool is_target = rewritten && is_written(*rewritten);
+    in_place = in_place || is_target;
+    if (is_target && !(Blocked && digested)) continue;
     if (!digested && (MirrorByDigestOnly || mirror.PullFromMirror == "digest-only")) continue;
     if (digested && mirror.PullFromMirror == "tag-only") continue;
-    sources.push_back({mirror, TRY(std::move(rewritten)), true});
+    PullSource source{mirror, TRY(std::move(rewritten)), true};
+    if (is_target)
+      written = std::move(source);
+    else
+      sources.push_back(std::move(source));
   }
-  if (own) sources.push_back(std::move(*own));
+  if (written) sources.push_back(std::move(*written));
   PullSource primary{*this, TRY(rewriteReference(*this, ref, Prefix))};
   in_place = in_place || is_written(primary.Reference);
   if (in_place && !Blocked) {
@@ -444,7 +444,8 @@ Result<std::optional<Registry>> FindRegistry(const SystemContext& sys, std::stri
 
 Status CheckNotBlocked(const SystemContext& sys, std::string_view name) {
   const std::string_view host = Cut(name, "/").before;
-  for (const std::string& spelling : {std::string(name), ToLower(host).append(name.substr(host.size()))}) {
+  for (const std::string& spelling :
+       {std::string(name), ToLower(host).append(name.substr(host.size())), reference::UsualSpelling(name)}) {
     const auto entry = TRY(FindRegistry(sys, spelling));
     if (entry && entry->Blocked)
       return Errorf("registry {} is blocked in {} or {}", entry->Prefix, ConfigPath(sys), ConfigDirPath(sys));
