@@ -177,7 +177,9 @@ TEST_F(Credentials, AreStoredAndRemoved) {
   scratch.Write("run/vantor/auth.json", "{\"auths\":{" + Entry("h.test:5000/old", "u:3") +
                                             "},\"credHelpers\":{\"h.test:5000\":\"keeper\"}}");
   Helpers("");
-  EXPECT_EQ(SetCredentials({}, sys, "h.test:5000/ns", "u", Secret("4")).error().Message(),
+  const auto refused = SetCredentials({}, sys, "h.test:5000/ns", "u", Secret("4"));
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().Message(),
             "updating " + Quote(file) + ": namespaced key is not supported for credential helper keeper");
   EXPECT_EQ(*SetCredentials({}, sys, "h.test:5000", "u", Secret("5")), "credential helper: keeper");
   EXPECT_EQ(*SetCredentials({}, sys, "h.test/ns", "u", Secret("6")), file);
