@@ -405,7 +405,6 @@ Result<std::vector<PullSource>> Registry::PullSourcesFromReference(
   };
   bool in_place = is_written(ref);
   std::vector<PullSource> sources;
-  std::optional<PullSource> written;
   for (const Endpoint& mirror : Mirrors) {
     auto rewritten = rewriteReference(mirror, ref, Prefix);
     const bool is_target = rewritten && is_written(*rewritten);
@@ -413,13 +412,10 @@ Result<std::vector<PullSource>> Registry::PullSourcesFromReference(
     if (is_target && !(Blocked && digested)) continue;
     if (!digested && (MirrorByDigestOnly || mirror.PullFromMirror == "digest-only")) continue;
     if (digested && mirror.PullFromMirror == "tag-only") continue;
-    PullSource source{mirror, TRY(std::move(rewritten)), true};
-    if (is_target)
-      written = std::move(source);
-    else
-      sources.push_back(std::move(source));
+    sources.push_back({mirror, TRY(std::move(rewritten)), true});
   }
-  if (written) sources.push_back(std::move(*written));
+  std::stable_partition(sources.begin(), sources.end(),
+                        [&](const PullSource& source) { return !is_written(source.Reference); });
   PullSource primary{*this, TRY(rewriteReference(*this, ref, Prefix))};
   in_place = in_place || is_written(primary.Reference);
   if (in_place && !Blocked) {
