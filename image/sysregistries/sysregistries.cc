@@ -439,12 +439,13 @@ Result<std::optional<Registry>> FindRegistry(const SystemContext& sys, std::stri
 }
 
 Status CheckNotBlocked(const SystemContext& sys, std::string_view name) {
-  const std::string_view host = Cut(name, "/").before;
-  for (const std::string& spelling :
-       {std::string(name), ToLower(host).append(name.substr(host.size())), reference::UsualSpelling(name)}) {
+  const std::string registry = ToLower(Cut(name, "/").before);
+  const std::string lower = registry + std::string(name.substr(registry.size()));
+  for (const std::string& spelling : {std::string(name), lower, reference::UsualSpelling(name)}) {
     const auto entry = TRY(FindRegistry(sys, spelling));
     if (entry && entry->Blocked)
       return Errorf("registry {} is blocked in {} or {}", entry->Prefix, ConfigPath(sys), ConfigDirPath(sys));
+    if (entry && entry->Prefix.starts_with(registry)) break;  // names the port, too, where there is one
   }
   return {};
 }

@@ -59,7 +59,7 @@ struct InvalidRegistries {
 Result<std::optional<Registry>> FindRegistry(const SystemContext& sys, std::string_view name);
 
 // Fails when that entry is blocked, or the one for another spelling of the same host: in lower case, or also
-// without its port.
+// without its port, unless an entry names that.
 Status CheckNotBlocked(const SystemContext& sys, std::string_view name);
 
 // The registries to try for a name without one, and the file that says so.

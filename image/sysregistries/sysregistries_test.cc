@@ -128,11 +128,15 @@ pull-from-mirror = "tag-only"
 }
 
 TEST(SysRegistries, BlocksEverySpelling) {
-  const Files files(
-      "[[registry]]\nlocation='a.test/ns'\nblocked=true\n[[registry]]\nlocation='b.test:443'\nblocked=true");
+  const Files files(R"(
+registry = [{location='a.test/ns', blocked=true}, {location='b.test:443', blocked=true}, {location='B.test:443'},
+            {location='c.test', blocked=true}, {location='c.test:443'}]
+)");
   const std::pair<const char*, bool> cases[] = {
-      {"a.test/ns/x", true},  {"A.test/ns/x", true},       {"A.test:443/ns/x", true},
-      {"B.test:443/x", true}, {"a.test:5000/ns/x", false}, {"a.test/x", false},
+      {"a.test/ns/x", true},   {"A.test/ns/x", true},  {"A.test:443/ns/x", true}, {"a.test:5000/ns/x", false},
+      {"a.test/x", false},     {"B.test:443/x", true}, {"C.test/x", true},        {"c.test:5000/x", true},
+      {"c.test:443/x", false},  // has an entry of its own
+      {"C.test:443/x", false},
   };
   for (const auto& [name, want] : cases) EXPECT_EQ(!CheckNotBlocked(files.sys, name), want) << name;
 }
