@@ -76,9 +76,11 @@ bool prmRemapIdentity::matchesDockerReference(const UnparsedImage& image,
   return remapped && matchRepoDigestOrExactReferenceValues({*remapped, names->signed_name});
 }
 
-// However the registry is written, and by whole components: the prefix "a.example/ns" is not one of
-// "a.example/ns2/x", nor "a.example" one of "a.example:5000/x".
+// However the registry is written, though a prefix with a port is only for names with one; and by whole
+// components: the prefix "a.example/ns" is not one of "a.example/ns2/x", nor "a.example" one of
+// "a.example:5000/x".
 bool prmRemapIdentity::refMatchesPrefix(const reference::Named& name) const {
+  if (Prefix.find(':') != Prefix.npos && name.Domain().find(':') == std::string::npos) return false;
   const std::string repository = reference::UsualSpelling(name.Name());
   const std::string prefix = reference::UsualSpelling(Prefix);
   return repository == prefix || repository.starts_with(prefix + "/");

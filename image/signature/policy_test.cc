@@ -271,7 +271,9 @@ TEST(PolicyReferenceMatch, WhichSignedNamesSpeakOfTheImage) {
       {remap, "MIRROR.example/ns/repo:1", "MIRROR.example/ns/repo:1", false},
       {remap, "mirror.example:443/ns" + digest, "a.example/ns:1", true},
       {remap, "mirror.example/ns/repo:1", "A.example:443/ns/repo:1", false},
-      {host_remap, "mirror.example/repo:V1", "a.example/repo:V1", true},
+      {host_remap, "mirror.example:443/repo:V1", "a.example/repo:V1", true},
+      {host_remap, "mirror.example/repo:1", "a.example/repo:1", false},
+      {host_remap, "mirror.example/repo:1", "mirror.example/repo:1", true},
       {host_remap, "mirror.example:5000/repo:1", "a.example/repo:1", false},
       {host_remap, "mirror.example:5000/repo:1", "mirror.example:5000/repo:1", true},
   };
