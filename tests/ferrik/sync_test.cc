@@ -371,12 +371,16 @@ TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
   EXPECT_THAT(sync("bare", {"--remove-signatures"}), HasSubstr("Synced 2 images"));
   EXPECT_EQ(tags("bare/app"), 0);
 
-  // Only the mirror that is filled would read them with their image. As they are refused, they stay behind.
-  ferrik.home.Write("registries.conf", fmt::format("[[registry]]\nlocation = '{0}/app'\n[[registry.mirror]]\n"
-                                                   "location = '{0}/mirror/app'\ninsecure = true\n",
-                                                   host));
+  // Where the images are read from now they are mere images, whatever holds for the source's name and for the
+  // mirror that is filled. As they are refused, they stay behind.
+  ferrik.home.Write("registries.conf",
+                    fmt::format("[[registry]]\nprefix = '{0}/app'\nlocation = '{0}/back/app'\n"
+                                "[[registry.mirror]]\nlocation = '{0}/mirror/app'\ninsecure = true\n",
+                                host));
   ferrik.home.Write("registries.d/default.yaml",
-                    "docker: {'" + host + "/mirror': {use-sigstore-attachments: true}}");
+                    ReplaceAll("docker: {HOST/app: {use-sigstore-attachments: true}, "
+                               "HOST/mirror: {use-sigstore-attachments: true}}",
+                               "HOST", host));
   ferrik.home.Write("images.json", ReplaceAll(R"({"default": [{"type": "reject"}], "transports": {"docker": {
       "HOST/app:1": [{"type": "insecureAcceptAnything"}], "HOST/app:v": [{"type": "insecureAcceptAnything"}]}}})",
                                               "HOST", host));
