@@ -355,7 +355,8 @@ TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
     return Split(text, "sha256-").size() - 1;
   };
   EXPECT_EQ(tags("mirror/app"), 1);
-  sync("renamed", {"--append-suffix=-m", signing[0], signing[1]});
+  ferrik.home.Write("signer.yaml", "{privateKeyFile: key.private, privateKeyPassphraseFile: passphrase}");
+  sync("renamed", {"--append-suffix=-m", "--sign-by-sigstore=signer.yaml"});
   EXPECT_EQ(tags("renamed/app"), 2);  // the copy, and that of the images' new signatures
   ferrik.Output(Arguments({"--src=yaml", "--dest=dir", "sources.yaml", "all"}));
   ferrik.Output(Arguments({"--registries.d=registries.d", signing[0], signing[1], "--src=dir",
