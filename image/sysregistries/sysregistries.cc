@@ -445,7 +445,7 @@ Status CheckNotBlocked(const SystemContext& sys, std::string_view name) {
     const auto entry = TRY(FindRegistry(sys, spelling));
     if (entry && entry->Blocked)
       return Errorf("registry {} is blocked in {} or {}", entry->Prefix, ConfigPath(sys), ConfigDirPath(sys));
-    if (entry && entry->Prefix.starts_with(registry)) break;  // names the port, too, where there is one
+    if (entry && entry->Prefix.starts_with(registry)) break;  // its own, with the port if it has one
   }
   return {};
 }
