@@ -147,6 +147,17 @@ Result<bool> wentWithTheirImage(const Context& ctx, SystemContext sys, const Ima
   return TRY(docker::SignaturesGoWithImage(ctx, sys, from));
 }
 
+// Sigstore signatures of signatures would get a tag of their own, which the next run would sign, and so on.
+Status leaveSignaturesUnsigned(copy::Options& options, const ImageReference& from, const ImageReference& to) {
+  if (options.Signers.empty() && options.SignBySigstorePrivateKeyFile.empty()) return {};
+  if (!TRY(docker::HoldsSignatures(options.SourceCtx, from)) &&
+      !TRY(docker::HoldsSignatures(options.DestinationCtx, to)))
+    return {};
+  options.Signers.clear();  // only --sign-by-sigstore gives any
+  options.SignBySigstorePrivateKeyFile.clear();
+  return {};
+}
+
 Status syncOptions::sync(signature::PolicyContext& policy, const commandline::Arguments& arguments,
                          Writer& out) const {
   TRY(checkKinds());
@@ -177,13 +188,7 @@ Status syncOptions::copyAll(const Context& ctx, signature::PolicyContext& policy
     TRY(checkReadElsewhere(options.SourceCtx, from, to));
     if (dryRun) return {};
     copy::Options used = options;
-    const bool signs = !used.Signers.empty() || !used.SignBySigstorePrivateKeyFile.empty();
-    if (signs && (TRY(docker::HoldsSignatures(options.SourceCtx, from)) ||
-                  TRY(docker::HoldsSignatures(options.DestinationCtx, to)))) {
-      // Signatures that were signed would get a tag of their own, which the next run would sign, and so on.
-      used.Signers.clear();
-      used.SignBySigstorePrivateKeyFile.clear();
-    }
+    TRY(leaveSignaturesUnsigned(used, from, to));
     const auto attempt = [&] { return copy::Image(ctx, policy, to, from, used); };
     TRY(retry::Fetch(ctx, attempt, retryOpts));
     return {};

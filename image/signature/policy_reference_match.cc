@@ -76,9 +76,11 @@ bool prmRemapIdentity::matchesDockerReference(const UnparsedImage& image,
   return remapped && matchRepoDigestOrExactReferenceValues({*remapped, names->signed_name});
 }
 
-// By whole components: the prefix "a.example/ns" is not one of "a.example/ns2/x", nor "a.example" one of
+// However the registry is written, though a prefix with a port is only for names with one; and by whole
+// components: the prefix "a.example/ns" is not one of "a.example/ns2/x", nor "a.example" one of
 // "a.example:5000/x".
 bool prmRemapIdentity::refMatchesPrefix(const reference::Named& name) const {
+  if (Prefix.find(':') != Prefix.npos && name.Domain().find(':') == std::string::npos) return false;
   const std::string repository = reference::UsualSpelling(name.Name());
   const std::string prefix = reference::UsualSpelling(Prefix);
   return repository == prefix || repository.starts_with(prefix + "/");
@@ -86,9 +88,8 @@ bool prmRemapIdentity::refMatchesPrefix(const reference::Named& name) const {
 
 Result<reference::Named> prmRemapIdentity::remapReferencePrefix(const reference::Named& name) const {
   if (!refMatchesPrefix(name)) return name;
-  const std::string rest =
-      reference::UsualSpelling(name.String()).substr(reference::UsualSpelling(Prefix).size());
-  return reference::ParseNamed(SignedPrefix + rest);
+  const std::string usual = reference::UsualSpelling(name.String());
+  return reference::ParseNamed(SignedPrefix + usual.substr(reference::UsualSpelling(Prefix).size()));
 }
 
 }  // namespace signature

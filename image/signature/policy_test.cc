@@ -230,7 +230,8 @@ TEST(PolicyReferenceMatch, WhichSignedNamesSpeakOfTheImage) {
       one = R"({"type":"exactReference","dockerReference":"a.example/x:1"})",
       one_repository = R"({"type":"exactRepository","dockerRepository":"a.example/x"})",
       remap = R"({"type":"remapIdentity","prefix":"mirror.example/ns","signedPrefix":"a.example/ns"})",
-      short_remap = R"({"type":"remapIdentity","prefix":"mirror.example/ns","signedPrefix":"ns"})";
+      short_remap = R"({"type":"remapIdentity","prefix":"mirror.example/ns","signedPrefix":"ns"})",
+      host_remap = R"({"type":"remapIdentity","prefix":"Mirror.example:443","signedPrefix":"a.example"})";
   const struct {
     std::string match, image, signed_name;
     bool answer;
@@ -265,6 +266,16 @@ TEST(PolicyReferenceMatch, WhichSignedNamesSpeakOfTheImage) {
       {remap, "mirror.example/ns2/repo:1", "mirror.example/ns2/repo:1", true},
       {remap, "mirror.example/ns" + digest, "a.example/ns:1", true},
       {short_remap, "mirror.example/ns/repo:1", "ns/repo:1", false},
+      // However the registry is written, but not in what was signed.
+      {remap, "MIRROR.example/ns/repo:1", "a.example/ns/repo:1", true},
+      {remap, "MIRROR.example/ns/repo:1", "MIRROR.example/ns/repo:1", false},
+      {remap, "mirror.example:443/ns" + digest, "a.example/ns:1", true},
+      {remap, "mirror.example/ns/repo:1", "A.example:443/ns/repo:1", false},
+      {host_remap, "mirror.example:443/repo:V1", "a.example/repo:V1", true},
+      {host_remap, "mirror.example/repo:1", "a.example/repo:1", false},
+      {host_remap, "mirror.example/repo:1", "mirror.example/repo:1", true},
+      {host_remap, "mirror.example:5000/repo:1", "a.example/repo:1", false},
+      {host_remap, "mirror.example:5000/repo:1", "mirror.example:5000/repo:1", true},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(match(c.match)->matchesDockerReference(TestImage(c.image), c.signed_name), c.answer)

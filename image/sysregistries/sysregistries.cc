@@ -405,21 +405,17 @@ Result<std::vector<PullSource>> Registry::PullSourcesFromReference(
   };
   bool in_place = is_written(ref);
   std::vector<PullSource> sources;
-  std::optional<PullSource>
-      own;  // a digest means the same everywhere, and nobody knows more than a mirror here
   for (const Endpoint& mirror : Mirrors) {
     auto rewritten = rewriteReference(mirror, ref, Prefix);
-    if (rewritten && is_written(*rewritten)) {
-      in_place = true;
-      if (Blocked && digested && mirror.PullFromMirror != "tag-only")
-        own = PullSource{mirror, *rewritten, true};
-      continue;
-    }
+    const bool is_target = rewritten && is_written(*rewritten);
+    in_place = in_place || is_target;
+    if (is_target && !(Blocked && digested)) continue;
     if (!digested && (MirrorByDigestOnly || mirror.PullFromMirror == "digest-only")) continue;
     if (digested && mirror.PullFromMirror == "tag-only") continue;
     sources.push_back({mirror, TRY(std::move(rewritten)), true});
   }
-  if (own) sources.push_back(std::move(*own));
+  std::stable_partition(sources.begin(), sources.end(),
+                        [&](const PullSource& source) { return !is_written(source.Reference); });
   PullSource primary{*this, TRY(rewriteReference(*this, ref, Prefix))};
   in_place = in_place || is_written(primary.Reference);
   if (in_place && !Blocked) {
@@ -443,11 +439,13 @@ Result<std::optional<Registry>> FindRegistry(const SystemContext& sys, std::stri
 }
 
 Status CheckNotBlocked(const SystemContext& sys, std::string_view name) {
-  const std::string_view host = Cut(name, "/").before;
-  for (const std::string& spelling : {std::string(name), ToLower(host).append(name.substr(host.size()))}) {
+  const std::string registry = ToLower(Cut(name, "/").before);
+  const std::string lower = registry + std::string(name.substr(registry.size()));
+  for (const std::string& spelling : {std::string(name), lower, reference::UsualSpelling(name)}) {
     const auto entry = TRY(FindRegistry(sys, spelling));
     if (entry && entry->Blocked)
       return Errorf("registry {} is blocked in {} or {}", entry->Prefix, ConfigPath(sys), ConfigDirPath(sys));
+    if (entry && entry->Prefix.starts_with(registry)) break;  // its own, with the port if it has one
   }
   return {};
 }

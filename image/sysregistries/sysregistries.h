@@ -43,7 +43,8 @@ struct Registry : Endpoint {
   // Mirrors have what earlier copies brought: perhaps an older image, or fewer signatures. A copy to the
   // image's own repository, or to a mirror of it, would put that over what the registry has. So the primary
   // location comes first when `copied_to` is one of these. Mirrors only follow for a digest, or take its
-  // place where it is blocked, and never the one that is written to.
+  // place where it is blocked. The one that is written to comes last then, and only for a digest, which means
+  // the same everywhere; else it is left out.
   Result<std::vector<PullSource>> PullSourcesFromReference(
       const reference::Named& ref, const std::optional<reference::Named>& copied_to = {}) const;
 };
@@ -57,7 +58,8 @@ struct InvalidRegistries {
 // The entry with the longest prefix that matches the name of a repository, an image or a registry.
 Result<std::optional<Registry>> FindRegistry(const SystemContext& sys, std::string_view name);
 
-// Fails when that entry is blocked, or the one for the name with its host in lower case: it is the same host.
+// Fails when that entry is blocked, or the one for another spelling of the same host: in lower case, or also
+// without its port, unless an entry names that.
 Status CheckNotBlocked(const SystemContext& sys, std::string_view name);
 
 // The registries to try for a name without one, and the file that says so.

@@ -56,6 +56,7 @@ pull-from-mirror = "digest-only"
 location = "m3.test"
 pull-from-mirror = "tag-only"
 )";
+  const std::string blocked = "[[registry]]\nblocked=true" + mirrors.substr(mirrors.find("\nlocation"));
   const struct {
     std::string conf, image, want, copied_to = "";
   } cases[] = {
@@ -68,8 +69,13 @@ pull-from-mirror = "tag-only"
       {mirrors, "a.test/x:1", "a.test/x:1", "M2.test/x:1"},  // although it is not asked for tags
       {mirrors, "a.test/x:1", "a.test/x:1", "m3.test:443/x:1"},
       {mirrors, "a.test/x" + kDigest, "a.test/x" + kDigest + " m2.test/x" + kDigest, "m1.test/cache/x:1"},
-      {"[[registry]]\nblocked=true" + mirrors.substr(mirrors.find("\nlocation")), "a.test/x:1",
-       "blocked m3.test/x:1 a.test/x:1", "m1.test/cache/x:1"},
+      {blocked, "a.test/x:1", "blocked m3.test/x:1 a.test/x:1", "m1.test/cache/x:1"},
+      {blocked, "a.test/x" + kDigest,
+       "blocked m2.test/x" + kDigest + " insecure:m1.test/cache/x" + kDigest + " a.test/x" + kDigest,
+       "m1.test/cache/x:1"},
+      {blocked, "a.test/x" + kDigest,
+       "blocked insecure:m1.test/cache/x" + kDigest + " m2.test/x" + kDigest + " a.test/x" + kDigest,
+       "m3.test/x:1"},
       {mirrors, "a.testx/x:1", "none"},
       {"[[registry]]\nprefix='a.test'\nlocation='first.test'\n[[registry]]\nprefix='a.test'\nlocation='next."
        "test'",
@@ -119,6 +125,20 @@ pull-from-mirror = "tag-only"
       {"[[registry]]\nlocation=5", "a.test/x:1", kFailed + "registry.location must be a string"},
   };
   for (const auto& c : cases) EXPECT_EQ(Files(c.conf).Sources(c.image, c.copied_to), c.want) << c.conf;
+}
+
+TEST(SysRegistries, BlocksEverySpelling) {
+  const Files files(R"(
+registry = [{location='a.test/ns', blocked=true}, {location='b.test:443', blocked=true}, {location='B.test:443'},
+            {location='c.test', blocked=true}, {location='c.test:443'}]
+)");
+  const std::pair<const char*, bool> cases[] = {
+      {"a.test/ns/x", true},   {"A.test/ns/x", true},  {"A.test:443/ns/x", true}, {"a.test:5000/ns/x", false},
+      {"a.test/x", false},     {"B.test:443/x", true}, {"C.test/x", true},        {"c.test:5000/x", true},
+      {"c.test:443/x", false},  // has an entry of its own
+      {"C.test:443/x", false},
+  };
+  for (const auto& [name, want] : cases) EXPECT_EQ(!CheckNotBlocked(files.sys, name), want) << name;
 }
 
 TEST(SysRegistries, MergesDropIns) {

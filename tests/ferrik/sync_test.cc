@@ -343,25 +343,60 @@ TEST_F(Sync, AddsToTheSignaturesOfAMirror) {
   sign("mirror/app:1");
   EXPECT_THAT(sync("mirror", {}), HasSubstr("Synced 3 images"));
   EXPECT_EQ(signatures(), 2);
-  sync("mirror", {"--sign-by-sigstore-private-key=key.private", "--sign-passphrase-file=passphrase"});
+  const std::vector<std::string> signing = {"--sign-by-sigstore-private-key=key.private",
+                                            "--sign-passphrase-file=passphrase"};
+  sync("mirror", signing);
   EXPECT_EQ(signatures(), 4);
 
-  // They are not signed themselves, and not asked for where none are wanted.
+  // They are not signed themselves: not under another name, nor from where they are mere images.
+  const auto tags = [&](const std::string& repository) {
+    const std::string text =
+        ferrik.Output({"list-tags", "--tls-verify=false", "docker://" + host + "/" + repository});
+    return Split(text, "sha256-").size() - 1;
+  };
+  EXPECT_EQ(tags("mirror/app"), 1);
+  ferrik.home.Write("signer.yaml", "{privateKeyFile: key.private, privateKeyPassphraseFile: passphrase}");
+  sync("renamed", {"--append-suffix=-m", "--sign-by-sigstore=signer.yaml"});
+  EXPECT_EQ(tags("renamed/app"), 2);  // the copy, and that of the images' new signatures
+  ferrik.Output(Arguments({"--src=yaml", "--dest=dir", "sources.yaml", "all"}));
+  ferrik.Output(Arguments({"--registries.d=registries.d", signing[0], signing[1], "--src=dir",
+                           "--dest=docker", "all", host + "/back"}));
+  EXPECT_EQ(tags("back/app"), 1);
+
+  // So a policy may refuse them, and they are not asked for where none are wanted.
   EXPECT_THAT(sync("checked", {"--policy=signed.json"}), HasSubstr("Synced 2 images"));
   ferrik.Output(Arguments({"--policy=signed.json", "--registries.d=registries.d", "--src=yaml", "--dest=dir",
                            "sources.yaml", "checked"}));
   EXPECT_EQ(ferrik.home.Run("ls checked"), "app:1\napp:v\n");
   EXPECT_THAT(sync("bare", {"--remove-signatures", "--dry-run"}), HasSubstr("Would have synced 2 images"));
   EXPECT_THAT(sync("bare", {"--remove-signatures"}), HasSubstr("Synced 2 images"));
-  EXPECT_THAT(ferrik.Output({"list-tags", "--tls-verify=false", "docker://" + host + "/bare/app"}),
-              testing::Not(HasSubstr(".sig")));
+  EXPECT_EQ(tags("bare/app"), 0);
+
+  // Where the images are read from now they are mere images, whatever holds for the source's name and for the
+  // mirror that is filled. As they are refused, they stay behind.
+  ferrik.home.Write("registries.conf",
+                    fmt::format("[[registry]]\nprefix = '{0}/app'\nlocation = '{0}/back/app'\n"
+                                "[[registry.mirror]]\nlocation = '{0}/mirror/app'\ninsecure = true\n",
+                                host));
+  ferrik.home.Write("registries.d/default.yaml",
+                    ReplaceAll("docker: {HOST/app: {use-sigstore-attachments: true}, "
+                               "HOST/mirror: {use-sigstore-attachments: true}}",
+                               "HOST", host));
+  ferrik.home.Write("images.json", ReplaceAll(R"({"default": [{"type": "reject"}], "transports": {"docker": {
+      "HOST/app:1": [{"type": "insecureAcceptAnything"}], "HOST/app:v": [{"type": "insecureAcceptAnything"}]}}})",
+                                              "HOST", host));
+  EXPECT_THAT(ferrik.Failure(Arguments({"--registries-conf=registries.conf", "--policy=images.json",
+                                        "--registries.d=registries.d", "--src=yaml", "--dest=docker",
+                                        "sources.yaml", host + "/mirror"})),
+              HasSubstr(tag + " is rejected by policy."));
 }
 
 TEST_F(Sync, SaysWhatIsWrong) {
   ferrik.home.Run(
       "mkdir empty; echo 'r: {tls-verify: \"true\"}' > bad.yaml; printf 'a: {}\\na: {}' > twice.yaml");
   ferrik.home.Write("moved.conf", "[[registry]]\nprefix = 'old.test'\nlocation = '" + host +
-                                      "'\n[[registry]]\nprefix = 'older.test'\nlocation = 'localhost:1'\n");
+                                      "'\n[[registry]]\nprefix = 'older.test'\nlocation = 'localhost:1'\n"
+                                      "[[registry]]\nprefix = 'oldest.test'\nlocation = 'new.test:443'\n");
   const struct {
     std::vector<std::string> arguments;
     std::string want;
@@ -383,6 +418,8 @@ TEST_F(Sync, SaysWhatIsWrong) {
        R"(1 "Error copying ref \"docker://old.test/app:1\": registries.conf has it read from )"},
       {{"--registries-conf=moved.conf", "--src=docker", "--dest=docker", "older.test/app:1", "LOCALHOST:1"},
        R"(1 "Error copying ref \"docker://older.test/app:1\": registries.conf has it read from )"},
+      {{"--registries-conf=moved.conf", "--src=docker", "--dest=docker", "oldest.test/app:1", "new.test"},
+       R"(1 "Error copying ref \"docker://oldest.test/app:1\": registries.conf has it read from )"},
   };
   for (const auto& c : cases)
     EXPECT_THAT(ferrik.Failure(Arguments(c.arguments)), testing::StartsWith(c.want));

@@ -173,6 +173,20 @@ TEST_F(Credentials, AreStoredAndRemoved) {
   EXPECT_TRUE(RemoveAuthentication({}, sys, "reg.test").error().Is(ErrNotLoggedIn));
   EXPECT_TRUE(RemoveAuthentication({}, sys, "reg.test/other"));
 
+  // Nor does one that the file names for the registry: what the file had for a namespace would not be found.
+  scratch.Write("run/vantor/auth.json", "{\"auths\":{" + Entry("h.test:5000/old", "u:3") +
+                                            "},\"credHelpers\":{\"h.test:5000\":\"keeper\"}}");
+  Helpers("");
+  const auto refused = SetCredentials({}, sys, "h.test:5000/ns", "u", Secret("4"));
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().Message(),
+            "updating " + Quote(file) + ": namespaced key is not supported for credential helper keeper");
+  EXPECT_EQ(*SetCredentials({}, sys, "h.test:5000", "u", Secret("5")), "credential helper: keeper");
+  EXPECT_EQ(*SetCredentials({}, sys, "h.test/ns", "u", Secret("6")), file);
+  EXPECT_TRUE(RemoveAuthentication({}, sys, "h.test:5000/old"));
+  EXPECT_EQ(Get("h.test:5000/ns") + Get("h.test/ns"), "u/5/u/6/");
+  Helpers("'keeper','vantor-auth.json'");
+
   // Everything goes, also when one entry names a helper that has nothing, or none that is there.
   EXPECT_TRUE(SetCredentials({}, sys, "kept.test", "u", Secret("3")));
   scratch.Write("run/vantor/auth.json", "{\"auths\":{" + Entry("a.test", "u:4") +
