@@ -105,7 +105,8 @@ TEST(Http, TellsConnectionFailuresApart) {
   const std::string port = fmt::format("{}", ntohs(address.sin_port)), silent = "https://127.0.0.1:" + port;
   const Scratch scratch;
   const std::string hosts = scratch.Write("hosts", "127.0.0.1 two.test\n127.0.0.2 two.test\n");
-  const bool named = mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) == 0;  // by root
+  // By root, and seen by this program alone.
+  const bool named = mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) == 0;
 
   const struct {
     std::string url;

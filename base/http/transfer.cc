@@ -412,9 +412,7 @@ Status Transfer::perform() {
 
 // Waits until something can be done.
 Status Transfer::wait() {
-  // The library looks at the next address of a server only when it is called after the last one has failed,
-  // and does not say so. See also serverHasLeft.
-  auto until = Clock::now() + std::chrono::seconds(source_ || !answered_ ? 1 : 60);
+  auto until = Clock::now() + std::chrono::seconds(source_ ? 1 : 60);  // see serverHasLeft
   if (ctx_.Deadline()) until = std::min(until, *ctx_.Deadline());
   curl_off_t secured = 0;
   if (!answered_ && handshake_) curl().easy_getinfo(lane_->easy, CURLINFO_APPCONNECT_TIME_T, &secured);
@@ -425,7 +423,10 @@ Status Transfer::wait() {
     }
     until = std::min(until, *handshake_ + tls_timeout_);
   }
-  const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
+  auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
+  // The library looks at the next address of a server only when it is called after the last one has failed,
+  // and does not say so.
+  if (!answered_) left = std::min<int64_t>(left, 1000);
   if (left > 0) curl().multi_poll(lane_->multi, nullptr, 0, static_cast<int>(left), nullptr);
   // Nothing has moved. A server that has answered may still take what there is to send.
   if (!answered_ && Clock::now() >= until && serverHasLeft()) return finish(CURLE_GOT_NOTHING);
