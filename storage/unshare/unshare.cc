@@ -314,10 +314,14 @@ class Forwarding : public Runnable {
     const DescriptorPipe signals = TRY(MakeDescriptorPipe());
     fcntl(signals.write.Get(), F_SETFL, O_NONBLOCK);
     signal_pipe = signals.write.Get();
-    TRY(cmd_.Start());  // meanwhile a signal ends both at once
-    for (const int signal : kForwarded) {
-      if (std::signal(signal, queueSignal) == SIG_IGN) std::signal(signal, SIG_IGN);  // for the copy as well
-    }
+    // Until the copy is let go, a signal ends both at once: what it interrupted would be reported otherwise.
+    cmd_.Hook = [](pid_t) -> Status {
+      for (const int signal : kForwarded) {  // one that is ignored stays so, for the copy as well
+        if (std::signal(signal, queueSignal) == SIG_IGN) std::signal(signal, SIG_IGN);
+      }
+      return {};
+    };
+    TRY(cmd_.Start());
     ::Process& child = cmd_.Child();
     const Poller poller{Context()};
     while (!child.Ended()) {
