@@ -76,6 +76,12 @@ void IgnoreWriteSignals() {
   for (const int signal : kWriteSignals) std::signal(signal, SIG_IGN);
 }
 
+void DieOf(int signal) {
+  std::signal(signal, SIG_DFL);
+  std::raise(signal);
+  _exit(128 + signal);
+}
+
 namespace {
 
 // All that the child needs, prepared before it exists: between vfork and exec it shares our memory and may

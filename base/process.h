@@ -27,6 +27,8 @@ void RaiseDescriptorLimit();
 // Lets this program go on where SIGPIPE or SIGXFSZ would end it: a reader that has gone and a file beyond the
 // limit are errors like any other. What it starts gets both signals back. Called by main, once.
 void IgnoreWriteSignals();
+// Dies of a signal as though nothing had handled it. A shell ends its loop only for a program that did so.
+[[noreturn]] void DieOf(int signal);
 
 struct ProcessCommand {
   std::string program;                 // with a slash: that file; else it is searched on PATH

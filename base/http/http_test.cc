@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <spawn.h>
+#include <sys/mount.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -17,6 +18,7 @@
 #include "base/text.h"
 #include "tests/support/http_server.h"
 #include "tests/support/noise.h"
+#include "tests/support/scratch.h"
 
 namespace http {
 namespace {
@@ -92,15 +94,19 @@ TEST(Http, TellsConnectionFailuresApart) {
     TestServer gone;
     refusing = gone.Host();
   }
-  const int mute = socket(AF_INET, SOCK_STREAM, 0);  // takes connections and says nothing
+  const int mute = socket(AF_INET, SOCK_STREAM, 0);  // takes two connections and says nothing
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   socklen_t size = sizeof(address);
   ASSERT_EQ(bind(mute, reinterpret_cast<sockaddr*>(&address), size), 0);
   getsockname(mute, reinterpret_cast<sockaddr*>(&address), &size);
-  listen(mute, 4);
-  const std::string silent = fmt::format("https://127.0.0.1:{}", ntohs(address.sin_port));
+  listen(mute, 1);
+  const std::string port = fmt::format("{}", ntohs(address.sin_port)), silent = "https://127.0.0.1:" + port;
+  const Scratch scratch;
+  const std::string hosts = scratch.Write("hosts", "127.0.0.1 two.test\n127.0.0.2 two.test\n");
+  // By root, and seen by this program alone.
+  const bool named = mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) == 0;
 
   const struct {
     std::string url;
@@ -115,9 +121,12 @@ TEST(Http, TellsConnectionFailuresApart) {
       {silent + "/", Failure::kTimeout, ETIMEDOUT},
       {"http://far.test/", Failure::kTimeout, ETIMEDOUT, silent},
       {"https://far.test/", Failure::kTimeout, ETIMEDOUT, "https://" + tls.Host()},
+      // The first address drops the packets of a third connection, the second one refuses it.
+      {"http://two.test:" + port + "/", Failure::kConnect, named ? ECONNREFUSED : 0},
   };
   for (const auto& c : cases) {
     Options options = trusting(tls);
+    options.connect_timeout = seconds(4);
     options.proxy = [&c](const Url&) { return c.proxy; };
     if (c.want == Failure::kTimeout)
       (c.proxy.empty() ? options.tls_timeout : options.connect_timeout) = milliseconds(100);
@@ -129,6 +138,7 @@ TEST(Http, TellsConnectionFailuresApart) {
         << response.error().Message();
   }
   close(mute);
+  if (named) umount("/etc/hosts");
   EXPECT_FALSE(Client(trusting(tls)).Send({}, {.url = *Url::Parse("file:///etc/passwd")}));
 }
 

@@ -423,9 +423,10 @@ Status Transfer::wait() {
     }
     until = std::min(until, *handshake_ + tls_timeout_);
   }
-  // The library leaves a dead address for the next one only when it is called after that one's time.
-  const auto longest = answered_ ? until : std::min(until, Clock::now() + std::chrono::seconds(1));
-  const auto left = std::chrono::ceil<std::chrono::milliseconds>(longest - Clock::now()).count();
+  auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
+  // The library looks at the next address of a server only when it is called after the last one has failed,
+  // and does not say so.
+  if (!answered_) left = std::min<int64_t>(left, 1000);
   if (left > 0) curl().multi_poll(lane_->multi, nullptr, 0, static_cast<int>(left), nullptr);
   // Nothing has moved. A server that has answered may still take what there is to send.
   if (!answered_ && Clock::now() >= until && serverHasLeft()) return finish(CURLE_GOT_NOTHING);

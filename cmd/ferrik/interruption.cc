@@ -8,6 +8,7 @@
 
 #include "base/file.h"
 #include "base/poll.h"
+#include "base/process.h"
 #include "base/task.h"
 
 namespace ferrik {
@@ -41,12 +42,6 @@ void changeHandler(void (*from)(int), void (*to)(int)) {
       sigaction(signal, &action, nullptr);
     }
   }
-}
-
-[[noreturn]] void dieOf(int signal) {
-  std::signal(signal, SIG_DFL);
-  std::raise(signal);
-  _exit(128 + signal);
 }
 
 // A handler may do next to nothing, so a task waits for its word.
@@ -89,7 +84,7 @@ class Watch {
     if (done[0].revents) return;
     changeHandler(onSignal, SIG_DFL);  // whoever sends another one insists
     static_cast<void>(poller.Wait(done, kCleanUp - kEcho));
-    if (!done[0].revents) dieOf(g_received);
+    if (!done[0].revents) DieOf(g_received);
   }
 
   Cancelable cancelable_;
@@ -102,7 +97,7 @@ class Watch {
 Context InterruptibleContext() { return Watch::Get().Interruptible(); }
 
 void DieIfInterrupted() {
-  if (const int signal = g_received) dieOf(signal);
+  if (const int signal = g_received) DieOf(signal);
 }
 
 }  // namespace ferrik

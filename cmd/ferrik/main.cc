@@ -58,10 +58,7 @@ int main(int argc, char** argv) {
     return out.Close();
   }();
   if (status) return 0;
-  if (readerHasGone(status.error())) {
-    std::signal(SIGPIPE, SIG_DFL);
-    std::raise(SIGPIPE);
-  }
+  if (readerHasGone(status.error())) DieOf(SIGPIPE);
   logging::Log(logging::Level::kFatal, "{}", status.error());
   ferrik::DieIfInterrupted();
   return ferrik::isNotFoundImageError(status.error()) ? 2 : 1;

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
@@ -296,6 +297,7 @@ void bailOnError(const Status& status, fmt::format_string<Args...> format, Args&
 }
 
 // Signals that the user sends to this process are meant for the copy.
+constexpr int kForwarded[] = {SIGHUP, SIGINT, SIGTERM};
 int signal_pipe = -1;
 extern "C" void queueSignal(int signal) {
   const int number = errno;
@@ -312,9 +314,13 @@ class Forwarding : public Runnable {
     const DescriptorPipe signals = TRY(MakeDescriptorPipe());
     fcntl(signals.write.Get(), F_SETFL, O_NONBLOCK);
     signal_pipe = signals.write.Get();
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
-      if (std::signal(signal, queueSignal) == SIG_IGN) std::signal(signal, SIG_IGN);  // for the copy as well
-    }
+    // Until the copy is let go, a signal ends both at once: what it interrupted would be reported otherwise.
+    cmd_.Hook = [](pid_t) -> Status {
+      for (const int signal : kForwarded) {  // one that is ignored stays so, for the copy as well
+        if (std::signal(signal, queueSignal) == SIG_IGN) std::signal(signal, SIG_IGN);
+      }
+      return {};
+    };
     TRY(cmd_.Start());
     ::Process& child = cmd_.Child();
     const Poller poller{Context()};
@@ -330,12 +336,8 @@ class Forwarding : public Runnable {
       }
     }
     const Status ended = child.Wait();
-    // Like the copy: a shell ends its loop only for a program that has died of the Ctrl-C.
     const auto* how = ended ? nullptr : ended.error().As<ExitError>();
-    if (how && (how->signal == SIGHUP || how->signal == SIGINT || how->signal == SIGTERM)) {
-      std::signal(how->signal, SIG_DFL);
-      std::raise(how->signal);
-    }
+    if (how && std::ranges::count(kForwarded, how->signal) > 0) DieOf(how->signal);
     return ended;
   }
 

@@ -104,9 +104,9 @@ class Cmd : public Runnable {
 // A Cmd with these arguments, from argv[0].
 Cmd Command(std::vector<std::string> arguments);
 
-// Starts the whole program again where its user is root in a user namespace, waits for that copy and exits
-// with its status; returns only when nothing of that is needed. Called from the main thread before others
-// start. Root is sent there too if `even_for_root`, else only when it lacks CAP_SYS_ADMIN.
+// Starts the whole program again where its user is root in a user namespace, waits for that copy and ends as
+// it did; returns only when nothing of that is needed. Called from the main thread before others start. Root
+// is sent there too if `even_for_root`, else only when it lacks CAP_SYS_ADMIN.
 void MaybeReexecUsingUserNamespace(bool even_for_root);
 
 // Runs it and exits with its status, 128 + the number of the signal that ended it, or 1.

@@ -107,30 +107,35 @@ TEST_P(Store, ThereAndBackAsRoot) {
 }
 
 TEST_P(Store, ThereAndBackAsAnOrdinaryUser) {
-  // The file of user 7 belongs to a subordinate ID.
-  EXPECT_EQ(
-      run(kThereAndBack + std::string("[ $(find graph -name big -uid 200006 | wc -l) -gt 0 ]") + kDeletion,
-          true),
-      kWholeRound);
+  // The file of user 7 belongs to a subordinate ID. Some daemons start their programs with SIGCHLD ignored.
+  EXPECT_EQ(run(kThereAndBack + std::string(R"([ $(find graph -name big -uid 200006 | wc -l) -gt 0 ]
+                                              (trap '' CHLD; ferrik inspect vantor-storage:app > log))") +
+                    kDeletion,
+                true),
+            kWholeRound);
 }
 
 // A terminal and timeout(1) signal the whole group, of which one process passes it on to the other. That is a
-// race, so there are a few runs. What nohup has ignored stays so in both.
+// race, so there are a few runs. A shell goes on behind a program that has not died of the signal. What nohup
+// has ignored stays so in both.
 TEST_P(Store, AnInterruptedPullLeavesNoFiles) {
   EXPECT_EQ(run(R"(
     ferrik copy -q tarball:one.tgz docker-archive:app.tar; mkfifo pipe; set -m
-    start() {
-      "$PWD/ferrik" --insecure-policy --tmpdir "$PWD/tmp" copy docker-archive:pipe vantor-storage:app &> log &
-      exec 5> pipe; head -c 2M app.tar >&5  # more than a pipe holds
+    copy() {
+      bash -c '"$0" "$@" || exit 9' \
+        "$PWD/ferrik" --insecure-policy --tmpdir "$PWD/tmp" copy docker-archive:pipe vantor-storage:app &> log &
     }
+    start() { copy; exec 5> pipe; head -c 2M app.tar >&5; }  # more than a pipe holds
     for i in 1 2 3 4 5 6; do
       start; kill -INT -- -$!; wait $! || echo $? $(grep -o 'context canceled' log) $(ls tmp) >> ends
       exec 5>&-
     done
     uniq -c ends | xargs
+    printf '#!/bin/sh\nkill -INT 0' > newuidmap; chmod 755 newuidmap  # while the copy is only starting
+    PATH=$PWD:$PATH copy; wait $! || echo $? $(cat log)
     trap '' HUP; start; kill -HUP -- -$!; tail -c +2097153 app.tar >&5; exec 5>&-; wait $!)",
                 true),
-            "6 130 context canceled\n");
+            "6 130 context canceled\n130\n");
 }
 
 TEST_P(Store, PullsAtOnceAllSucceed) {
