@@ -119,6 +119,25 @@ TEST_F(OciArchiveTest, FailedPackingIsReported) {
   EXPECT_EQ(temporary_.Run("stat -c '%s %a' image.tar"), "0 600\n");
 }
 
+// Two at once would leave a mixture that nobody can read.
+TEST_F(OciArchiveTest, OneCopyAtATime) {
+  const auto image = MakeImage(manifest::kOciManifestType, {"layer"});
+  temporary_.Write("image.tar", "half");
+  Fd first = *Open(path_, O_WRONLY);
+  ASSERT_TRUE(LockForWriting(first.Get()));
+  const auto second = *(*NewReference(path_, ""))->NewImageDestination({}, sys_);
+  ASSERT_TRUE(image_testing::Put(*second, image));
+  const Context soon = Context().WithTimeout(std::chrono::milliseconds(50));
+  EXPECT_EQ(MessageOf(second->Commit(soon, image_testing::NoImage())),
+            "creating tar file " + Quote(path_) + ": context deadline exceeded");
+  EXPECT_EQ(temporary_.Run("cat image.tar"), "half");
+
+  first = Fd();
+  EXPECT_TRUE(second->Commit({}, image_testing::NoImage()));
+  EXPECT_TRUE(second->Close());
+  EXPECT_EQ(ReadError(""), "");
+}
+
 // It may be the only one that has the image.
 TEST_F(OciArchiveTest, ASourceStaysUntilItsReplacementIsWhole) {
   const auto small = MakeImage(manifest::kOciManifestType, {"small"});
