@@ -507,9 +507,13 @@ bool LockForWriting(int file) {
 }
 
 bool IsStillAt(const std::string& path, int file) {
-  struct stat named, opened;
-  return stat(path.c_str(), &named) == 0 && fstat(file, &opened) == 0 && named.st_dev == opened.st_dev &&
-         named.st_ino == opened.st_ino;
+  struct stat named, opened, again;
+  if (stat(path.c_str(), &named) != 0 || fstat(file, &opened) != 0 || stat(path.c_str(), &again) != 0) {
+    return false;
+  }
+  // Some mount programs number a file anew each time.
+  if (named.st_ino != again.st_ino) return opened.st_nlink != 0;
+  return named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
 }
 
 // ---- One-step replacement and temporary files ----

@@ -119,7 +119,7 @@ Result<std::unique_ptr<AtomicFileWriter>> newFileFor(const std::string& archive)
 // The emptied archive. Two copies that write to one file at once would leave a mixture of both, so the second
 // waits.
 Result<Fd> openAlone(const Context& ctx, const std::string& archive) {
-  while (true) {
+  for (bool waits = false;; waits = true) {
     Fd file = TRY(Open(archive, O_WRONLY | O_CREAT, 0666));
     struct stat status;
     if (fstat(file.Get(), &status) != 0) return MakeSystemError(errno, "fstat", archive);
@@ -128,6 +128,7 @@ Result<Fd> openAlone(const Context& ctx, const std::string& archive) {
       if (ftruncate(file.Get(), 0) != 0) return MakeSystemError(errno, "truncate", archive);
       return file;
     }
+    if (!waits) LogInfo("Waiting for another copy, which is writing to {}", Quote(archive));
     TRY(ctx.Sleep(std::chrono::milliseconds(20)));
   }
 }
