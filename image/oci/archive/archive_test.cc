@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "base/file.h"
+#include "base/log.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
@@ -128,8 +129,12 @@ TEST_F(OciArchiveTest, OneCopyAtATime) {
   const auto second = *(*NewReference(path_, ""))->NewImageDestination({}, sys_);
   ASSERT_TRUE(image_testing::Put(*second, image));
   const Context soon = Context().WithTimeout(std::chrono::milliseconds(50));
+  std::string lines;
+  std::string* const former = logging::Capture(&lines);
   EXPECT_EQ(MessageOf(second->Commit(soon, image_testing::NoImage())),
             "creating tar file " + Quote(path_) + ": context deadline exceeded");
+  logging::Capture(former);
+  EXPECT_THAT(Split(lines, "\n"), testing::ElementsAre(testing::HasSubstr("Waiting for another copy"), ""));
   EXPECT_EQ(temporary_.Run("cat image.tar"), "half");
 
   first = Fd();
