@@ -497,6 +497,25 @@ Status RemoveAll(const std::string& path) {
   return Remover().Remove(directory.Get(), name, clean);
 }
 
+// ---- One writer at a time ----
+
+bool LockForWriting(int file) {
+  struct flock whole = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+  if (fcntl(file, F_OFD_SETLK, &whole) == 0) return true;
+  constexpr pid_t kOpenFile = -1;  // holds it, and no process
+  return fcntl(file, F_GETLK, &whole) != 0 || whole.l_type == F_UNLCK || whole.l_pid != kOpenFile;
+}
+
+bool IsStillAt(const std::string& path, int file) {
+  struct stat named, opened, again;
+  if (stat(path.c_str(), &named) != 0 || fstat(file, &opened) != 0 || stat(path.c_str(), &again) != 0) {
+    return false;
+  }
+  // Some mount programs number a file anew each time.
+  if (named.st_ino != again.st_ino) return opened.st_nlink != 0;
+  return named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+}
+
 // ---- One-step replacement and temporary files ----
 
 namespace {
@@ -528,12 +547,6 @@ std::string attribute(const std::string& path, const char* name) {
   const ssize_t size = getxattr(path.c_str(), name, value.data(), value.size());
   value.resize(size < 0 ? 0 : static_cast<size_t>(size));
   return value;
-}
-
-// Whether every ID stands for itself, as it does outside of user namespaces.
-bool everyIdIsMapped() {
-  const auto map = ReadFile("/proc/self/uid_map", 4096);
-  return map && map->find("4294967295") != map->npos;
 }
 
 std::string unfinishedPrefix(const std::string& file) { return ".tmp-" + path::Base(file); }
@@ -579,13 +592,16 @@ bool AtomicFileWriter::keep() {
   struct stat before, now;
   if (!old || fstat(old.Get(), &before) != 0 || fstat(fd_.Get(), &now) != 0) return true;
   bool all = S_ISREG(before.st_mode) && mountId(old.Get()) == mountId(fd_.Get());
-  // In a user namespace, the second stands for all who have no ID there, and would be somebody else.
+  // The second is also how a user namespace shows those whom it does not know, and somebody else inside it.
+  // Only a known one can be given what is his already.
   constexpr id_t kSame = -1, kNobody = 65534;
-  const auto is_known = [](id_t id) { return id != kNobody || everyIdIsMapped(); };
-  if (before.st_gid != now.st_gid)
-    all &= is_known(before.st_gid) && fchown(fd_.Get(), kSame, before.st_gid) == 0;
-  if (before.st_uid != now.st_uid)
-    all &= is_known(before.st_uid) && fchown(fd_.Get(), before.st_uid, kSame) == 0;
+  const auto give = [&](id_t user, id_t group) {
+    const bool is_known =
+        (user != kNobody && group != kNobody) || fchownat(old.Get(), "", user, group, AT_EMPTY_PATH) == 0;
+    return is_known && fchown(fd_.Get(), user, group) == 0;
+  };
+  if (before.st_gid != now.st_gid) all &= give(kSame, before.st_gid);
+  if (before.st_uid != now.st_uid) all &= give(before.st_uid, kSame);
   // The directory may have given the new file a label and an access list of its own.
   const auto keep_attribute = [&](const char* name) {
     const std::string value = attribute(target_, name);

@@ -138,6 +138,17 @@ Status RemoveAll(const std::string& path);
 // The same for one name in an open directory. `path` is that directory's, for messages.
 Status RemoveAllAt(int directory, const std::string& name, const std::string& path = "");
 
+// ---- One writer at a time ----
+
+// Keeps all others who call this out of a file that is open for writing, until the last descriptor of that
+// opening is closed. False when one of them is there already. Where a file system has no locks, nobody is
+// kept out. Only a lock of this kind counts, since over NFS the one of a script that calls us stands in its
+// way, too.
+bool LockForWriting(int file);
+// Whether the open file still has its name. Ask once it is locked: whoever had it before may have removed it,
+// and another begun a new one.
+bool IsStillAt(const std::string& path, int file);
+
 // ---- One-step replacement ----
 
 struct AtomicWriteOptions {

@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <thread>
@@ -65,18 +66,36 @@ TEST_F(FileTest, ReplacesInOneStep) {
   EXPECT_EQ(names, "d f ");
 }
 
-// Only a user namespace shows those whom it does not know as 65534.
 TEST_F(FileTest, KeepsAnOwnerWhoIsKnown) {
   if (geteuid() != 0) GTEST_SKIP() << "giving files away needs root";
   for (const uid_t owner : {4711, 65534}) {
     write("f", "old");
     ASSERT_EQ(chown(in("f").c_str(), owner, owner), 0);
+    // A user namespace without the first shows him as the second.
+    const pid_t child = fork();
+    if (child == 0) {
+      if (unshare(CLONE_NEWUSER) != 0) _exit(0);
+      raise(SIGSTOP);
+      const auto writer = AtomicFileWriter::New(in("f"), 0600, {.KeepOwner = true});
+      _exit(writer && (*writer)->KeepsAll() == (owner == 65534) ? 0 : 1);
+    }
+    int status = 0;
+    if (waitpid(child, &status, WUNTRACED) == child && WIFSTOPPED(status)) {
+      for (const char* map : {"uid_map", "gid_map"}) {
+        const Fd file = *Open(fmt::format("/proc/{}/{}", child, map), O_WRONLY);
+        ASSERT_TRUE(WriteAll(file.Get(), "0 0 1\n65534 65534 1\n"));
+      }
+      kill(child, SIGCONT);
+      waitpid(child, &status, 0);
+    }
+    EXPECT_EQ(status, 0);
+
     const auto writer = *AtomicFileWriter::New(in("f"), 0600, {.KeepOwner = true});
     EXPECT_TRUE(writer->KeepsAll());
     ASSERT_TRUE(writer->Commit());
     struct stat info;
     ASSERT_EQ(stat(in("f").c_str(), &info), 0);
-    EXPECT_EQ(info.st_uid, owner);
+    EXPECT_TRUE(info.st_uid == owner && info.st_gid == owner);
   }
 }
 

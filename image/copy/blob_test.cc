@@ -341,7 +341,9 @@ TEST(CopyBlob, TheFirstFailedLayerIsReported) {
   };
   const auto token = std::make_shared<int>();
   long most = 0;
-  from->Add(OciImage(std::vector<TestLayer>(50, {"d"})));
+  std::vector<TestLayer> layers;
+  for (int i = 0; i < 50; ++i) layers.push_back({std::to_string(i)});
+  from->Add(OciImage(layers));
   from->serve = [&](const Context&, const BlobInfo&, std::string) -> Result<std::unique_ptr<Reader>> {
     most = std::max(most, token.use_count());
     return Error::Of(Refusal{token});

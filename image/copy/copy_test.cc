@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "image/copy/copier.h"
@@ -300,20 +302,6 @@ TEST(Copy, TriesOtherFormatsForACompression) {
 
 // ---- Signatures, names and the policy ----
 
-class TestSigner : public signature::Signer {
- public:
-  explicit TestSigner(std::string name) : name_(std::move(name)) {}
-  std::string ProgressMessage() const override { return "by " + name_; }
-  Result<Signature> SignImageManifest(const Context&, std::string_view manifest,
-                                      const reference::Named& identity) override {
-    if (name_ == "nobody") return Errorf("no key");
-    return SimpleSigning{fmt::format("{} {} {}", name_, identity.String(), digest::FromBytes(manifest))};
-  }
-
- private:
-  std::string name_;
-};
-
 TEST(Copy, SignsWhatItWrote) {
   TestSigner alice("alice"), bob("bob"), nobody("nobody");
   const auto name = [](const char* text) { return reference::ParseNormalizedNamed(text).value(); };
@@ -483,6 +471,28 @@ TEST(Copy, ReportsOneLineAtATime) {
   auto from = std::make_shared<Place>();
   from->Add(OciImage({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}, {"f"}}));
   EXPECT_EQ(OutcomeOf(Copy(from, std::make_shared<Place>(), {.ReportWriter = &report})), "success");
+}
+
+// A registry may fail when a layer arrives several times at once. The other layers do not wait for it.
+TEST(Copy, EqualLayersFollowTheFirst) {
+  auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
+  from->Add(OciImage({{"same"}, {"same"}, {"same"}, {"other"}}));
+  const digest::Digest same = digest::FromBytes("same");
+  std::atomic<bool> there = false;
+  Semaphore other(0);
+  to->reuse = [&](const BlobInfo& info, const TryReusingBlobOptions&) -> std::optional<ReusedBlob> {
+    if (info.Digest != same || !there) return std::nullopt;
+    return ReusedBlob{.Digest = same, .Size = info.Size};
+  };
+  to->put = [&](const Context& ctx, Reader& stream, const BlobInfo& info) -> Result<UploadedBlob> {
+    TRY(Drain(stream));
+    if (info.Digest == same) TRY(other.Acquire(ctx));
+    other.Release();
+    if (info.Digest == same) there = true;
+    return UploadedBlob{info.Digest, info.Size};
+  };
+  EXPECT_EQ(OutcomeOf(Copy(from, to, {}, Context().WithTimeout(std::chrono::seconds(30)))), "success");
+  EXPECT_EQ(to->Calls("PutBlob " + same.String()), 1u);
 }
 
 // How many blobs are on their way at once.

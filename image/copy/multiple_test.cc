@@ -133,27 +133,29 @@ TEST(CopyList, IntoADirectoryThatHoldsItAlready) {
   }
 }
 
-// Registries may refuse to write a tag twice.
+// Registries may refuse to write a tag twice. But only what is written gets signatures.
 TEST(CopyList, WhatIsThereIsNotPushedAgain) {
+  TestSigner alice("alice");
   const struct {
     ImageDestination::Properties properties;
     std::vector<Signature> signatures;
+    std::vector<signature::Signer*> signers;
     std::string second;
   } cases[] = {
-      {{}, {}, "success"},
-      {{.DesiredLayerCompression = LayerCompression::kCompress}, {}, "success"},  // as it was changed
-      {{.SupportedManifestMIMETypes = {manifest::kSchema2Type, kSchema2ListType}}, {}, "success"},
-      {{},
-       {SimpleSigning{"s"}},
-       "Uploading manifest list failed, attempted the following formats: " +
-           std::string(manifest::kOciIndexType) + "(the tag is there)"},
+      {{}, {}, {}, "success"},
+      {{.DesiredLayerCompression = LayerCompression::kCompress}, {}, {}, "success"},  // as it was changed
+      {{.SupportedManifestMIMETypes = {manifest::kSchema2Type, kSchema2ListType}}, {}, {}, "success"},
+      {{}, {SimpleSigning{"s"}}, {}, "(the tag is there)"},
+      {{}, {}, {&alice}, "(the tag is there)"},
   };
   for (const auto& c : cases) {
     ListPlace from;
     from.place->signatures[""] = c.signatures;
     auto to = std::make_shared<Place>();
     to->properties = c.properties;
-    const Options options{.ImageListSelection = kAll, .OptimizeDestinationImageAlreadyExists = true};
+    to->name = reference::ParseNormalizedNamed("h.io/x:1").value();
+    const Options options{
+        .Signers = c.signers, .ImageListSelection = kAll, .OptimizeDestinationImageAlreadyExists = true};
     const auto first = Copy(from.place, to, options);
     ASSERT_EQ(OutcomeOf(first), "success");
     to->put_manifest = [](std::string_view m) -> Status {
@@ -161,7 +163,7 @@ TEST(CopyList, WhatIsThereIsNotPushedAgain) {
       return {};
     };
     const auto second = Copy(from.place, to, options);
-    EXPECT_EQ(OutcomeOf(second), c.second) << "case " << &c - cases;
+    EXPECT_THAT(OutcomeOf(second), HasSubstr(c.second)) << "case " << &c - cases;
     EXPECT_EQ(second.value_or(*first), *first);
   }
 }

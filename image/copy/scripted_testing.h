@@ -85,6 +85,21 @@ class AcceptAnything : public signature::PolicyContext {
  public:
   Status IsRunningImageAllowed(const Context&, UnparsedImage&) override { return {}; }
 };
+// The signature tells its name and what it signed. "nobody" has no key.
+class TestSigner : public signature::Signer {
+ public:
+  explicit TestSigner(std::string name) : name_(std::move(name)) {}
+  std::string ProgressMessage() const override { return "by " + name_; }
+  Result<Signature> SignImageManifest(const Context&, std::string_view manifest,
+                                      const reference::Named& identity) override {
+    if (name_ == "nobody") return Errorf("no key");
+    return SimpleSigning{fmt::format("{} {} {}", name_, identity.String(), digest::FromBytes(manifest))};
+  }
+
+ private:
+  std::string name_;
+};
+
 // Copies with a policy that accepts anything and a blob cache that nobody else uses.
 Result<std::string> Copy(const std::shared_ptr<Place>& from, const std::shared_ptr<Place>& to,
                          Options options = {}, const Context& ctx = {});

@@ -14,7 +14,7 @@ namespace {
 constexpr LayerTypeSet kSchema1Sets[] = {{kSchema2LayerGzipType, kSchema2LayerGzipType, ""}};
 constexpr LayerTypeSet kSchema2Sets[] = {{kSchema2ForeignLayerType, kSchema2ForeignLayerGzipType, ""},
                                          {kSchema2LayerType, kSchema2LayerGzipType, ""}};
-constexpr LayerTypeSet kOciSets[] = {
+constexpr LayerTypeSet kOciSets[] = {  // in the order of the former
     {kOciForeignLayerType, kOciForeignLayerGzipType, kOciForeignLayerZstdType},
     {kOciLayerType, kOciLayerGzipType, kOciLayerZstdType}};
 
@@ -31,6 +31,9 @@ Result<std::string> compressionVariantMIMEType(LayerTypes types, std::string_vie
                                                const compression::Algorithm* algorithm) {
   if (type.empty()) return Errorf("cannot update unknown MIME type");
   const LayerTypeSet* set = findCompressionMIMETypeSet(types, type);
+  // Some builders put the layers of a Docker image into an OCI manifest as they are, with Docker's types.
+  const LayerTypeSet* docker = findCompressionMIMETypeSet(kSchema2Sets, type);
+  if (!set && docker && types.data() == kOciSets) set = &kOciSets[docker - kSchema2Sets];
   if (!set)
     return Errorf("unsupported MIME type for {}: {}", algorithm ? "compression" : "decompression",
                   Quote(type));

@@ -186,6 +186,11 @@ TEST(Manifest, LayerTypesFollowTheEdits) {
        "decryption specified but original mediatype is not encrypted: \"" + std::string(kOciLayerType) +
            "\""},
       {kOciManifestType, "", kDecompress, nullptr, LayerCrypto::kKeep, "cannot update unknown MIME type"},
+      // As some builders write them.
+      {kOciManifestType, kSchema2LayerGzipType, kDecompress, nullptr, LayerCrypto::kKeep, kOciLayerType},
+      {kOciManifestType, kSchema2ForeignLayerType, kCompress, &kZstd, LayerCrypto::kKeep,
+       kOciForeignLayerZstdType},
+      {kOciManifestType, kSchema2LayerGzipType, kKeep, nullptr, LayerCrypto::kKeep, kSchema2LayerGzipType},
   };
   for (const auto& c : cases) {
     const BlobInfo info{.Digest = sha('b'),

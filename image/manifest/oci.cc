@@ -62,11 +62,6 @@ Status OCI1::UpdateLayerInfos(const std::vector<BlobInfo>& infos) {
       }
       type = *decrypted;
     }
-    // Some builders put layers of a Docker image into an OCI manifest under Docker's types.
-    if (info.CompressionOperation != LayerCompression::kKeep || info.CompressionAlgorithm) {
-      if (type == kSchema2LayerType) type = kOciLayerType;
-      if (type == kSchema2LayerGzipType) type = kOciLayerGzipType;
-    }
     type = TRY(updatedMIMEType(kOciLayerTypes, type, info), "preparing updated manifest, layer {}",
                Quote(info.Digest.String()));
     if (info.CryptoOperation == LayerCrypto::kEncrypt) {

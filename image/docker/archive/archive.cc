@@ -232,31 +232,11 @@ Result<std::vector<std::string>> Reader::ManifestTagsForReference(const ImageRef
   return item->RepoTags;
 }
 
-namespace {
-
-// Keeps other copies out of the file until it is closed: while it is still empty, they would take it for
-// theirs, and erase it when they fail. False when one is there already. Only a lock of this kind counts,
-// since over NFS the one of a script that calls us stands in its way, too.
-bool lock(int file) {
-  struct flock whole = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
-  if (fcntl(file, F_OFD_SETLK, &whole) == 0) return true;
-  constexpr pid_t kOpenFile = -1;  // holds it, and no process
-  return fcntl(file, F_GETLK, &whole) != 0 || whole.l_type == F_UNLCK || whole.l_pid != kOpenFile;
-}
-
-// Whether the open file still has its name. Somebody may have removed it, and another copy begun a new one.
-bool isStillAt(const std::string& path, int file) {
-  struct stat named, opened;
-  return stat(path.c_str(), &named) == 0 && fstat(file, &opened) == 0 && named.st_dev == opened.st_dev &&
-         named.st_ino == opened.st_ino;
-}
-
-}  // namespace
-
 Result<std::shared_ptr<Writer>> Writer::New(const Context& ctx, const std::string& path) {
   const bool is_new = !Lexists(path);
   Fd file = TRY(Open(path, O_WRONLY | O_CREAT, 0644), "opening file {}", Quote(path));
-  const bool is_ours = lock(file.Get()) && isStillAt(path, file.Get());
+  // While it is still empty, other copies would take it for theirs, and erase it when they fail.
+  const bool is_ours = LockForWriting(file.Get()) && IsStillAt(path, file.Get());
   struct stat status;
   if (fstat(file.Get(), &status)) {
     return Errorf("statting file {}: {}", Quote(path), Wrap(MakeSystemError(errno, "stat", path)));
@@ -289,7 +269,7 @@ Status Writer::Close() {
     const Error refused = MakeSystemError(errno, "truncate", path_);
     closed = closed ? refused : Errorf("{} (and {})", Wrap(closed.error()), refused);
   }
-  if (closed && useless && is_new_ && isStillAt(path_, file_.Descriptor()) && unlink(path_.c_str())) {
+  if (closed && useless && is_new_ && IsStillAt(path_, file_.Descriptor()) && unlink(path_.c_str())) {
     closed = MakeSystemError(errno, "remove", path_);
   }
   const Status file_closed = file_.Close();  // only now may another copy begin

@@ -116,23 +116,10 @@ Result<std::unique_ptr<AtomicFileWriter>> newFileFor(const std::string& archive)
   return file.error();
 }
 
-bool LockForWriting(int file) {
-  struct flock whole = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
-  if (fcntl(file, F_OFD_SETLK, &whole) == 0) return true;
-  constexpr pid_t kOpenFile = -1;  // holds it, and no process
-  return fcntl(file, F_GETLK, &whole) != 0 || whole.l_type == F_UNLCK || whole.l_pid != kOpenFile;
-}
-
-bool IsStillAt(const std::string& path, int file) {
-  struct stat named, opened;
-  return stat(path.c_str(), &named) == 0 && fstat(file, &opened) == 0 && named.st_dev == opened.st_dev &&
-         named.st_ino == opened.st_ino;
-}
-
 // The emptied archive. Two copies that write to one file at once would leave a mixture of both, so the second
 // waits.
 Result<Fd> openAlone(const Context& ctx, const std::string& archive) {
-  while (true) {
+  for (bool waits = false;; waits = true) {
     Fd file = TRY(Open(archive, O_WRONLY | O_CREAT, 0666));
     struct stat status;
     if (fstat(file.Get(), &status) != 0) return MakeSystemError(errno, "fstat", archive);
@@ -141,6 +128,7 @@ Result<Fd> openAlone(const Context& ctx, const std::string& archive) {
       if (ftruncate(file.Get(), 0) != 0) return MakeSystemError(errno, "truncate", archive);
       return file;
     }
+    if (!waits) LogInfo("Waiting for another copy, which is writing to {}", Quote(archive));
     TRY(ctx.Sleep(std::chrono::milliseconds(20)));
   }
 }
@@ -168,7 +156,8 @@ Status tarDirectory(const Context& ctx, const std::string& directory, const std:
   WaitingWriter file(ctx, std::move(fd), archive);
   const auto copied = Copy(file, *content);
   const Status written = copied ? file.Close() : copied.error();
-  if (!written && (is_new ? unlink(archive.c_str()) : truncate(archive.c_str(), 0)) != 0) {
+  const bool goes = is_new && IsStillAt(archive, lock.Get());
+  if (!written && (goes ? unlink(archive.c_str()) : ftruncate(lock.Get(), 0)) != 0) {
     LogDebug("What was written to {} stays there", Quote(archive));
   }
   return written;

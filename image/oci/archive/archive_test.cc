@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "base/file.h"
+#include "base/log.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
@@ -117,6 +118,29 @@ TEST_F(OciArchiveTest, FailedPackingIsReported) {
   temporary_.Run("touch image.tar; chmod 600 image.tar");  // a private one stays, and stays private
   EXPECT_FALSE(image_testing::Write(**NewReference(path_, ""), image, sys_));
   EXPECT_EQ(temporary_.Run("stat -c '%s %a' image.tar"), "0 600\n");
+}
+
+// Two at once would leave a mixture that nobody can read.
+TEST_F(OciArchiveTest, OneCopyAtATime) {
+  const auto image = MakeImage(manifest::kOciManifestType, {"layer"});
+  temporary_.Write("image.tar", "half");
+  Fd first = *Open(path_, O_WRONLY);
+  ASSERT_TRUE(LockForWriting(first.Get()));
+  const auto second = *(*NewReference(path_, ""))->NewImageDestination({}, sys_);
+  ASSERT_TRUE(image_testing::Put(*second, image));
+  const Context soon = Context().WithTimeout(std::chrono::milliseconds(50));
+  std::string lines;
+  std::string* const former = logging::Capture(&lines);
+  EXPECT_EQ(MessageOf(second->Commit(soon, image_testing::NoImage())),
+            "creating tar file " + Quote(path_) + ": context deadline exceeded");
+  logging::Capture(former);
+  EXPECT_THAT(Split(lines, "\n"), testing::ElementsAre(testing::HasSubstr("Waiting for another copy"), ""));
+  EXPECT_EQ(temporary_.Run("cat image.tar"), "half");
+
+  first = Fd();
+  EXPECT_TRUE(second->Commit({}, image_testing::NoImage()));
+  EXPECT_TRUE(second->Close());
+  EXPECT_EQ(ReadError(""), "");
 }
 
 // It may be the only one that has the image.
