@@ -237,6 +237,9 @@ TEST(StoreOnOverlay, ALayerWithoutItsBaseMakesRoomUnlessItIsNeeded) {
       {"sound, though the links to our own layers are lost", "", "rm graph/overlay/l/*", "",
        "lost above other"},
       {"lost", kRemake, "", "", "other"},  // which is lost, too, but not in the way
+      {"empty after a loss of power", "", ": > graph/overlay/lost/link", "", "other"},
+      {"without the names below", "", "truncate -s 0 graph/overlay/*/lower", "", "other"},
+      {"on a base that is empty", ": > overlay/base/link", "", "", "other"},
       {"needed by an image", kRemake, "", "above", "lost above other image"},
       {"below one of another image store", kRemake, "rm -r graph/overlay/above", "", "lost above other"},
   };
