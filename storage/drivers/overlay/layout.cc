@@ -167,11 +167,12 @@ class repairPass {
   }
 
   Status restoreLink(const std::string& id) {
-    const std::string name =
-        TRY(readText(path::Join(home_, id, "link")), "reading name of symlink for {}", Quote(id));
+    const std::string file = path::Join(home_, id, "link");
+    const std::string name = TRY(readText(file), "reading name of symlink for {}", Quote(id));
     const std::string link = path::Join(links_, TrimSpace(name));
     if (const Status there = Lexists(link); there || !IsNotExist(there.error())) return there;
     TRY(makeLink(linkTarget(id), link));
+    if (readText(file).value_or("") != name) unlink(link.c_str());  // the layer was deleted meanwhile
     changed = true;
     return {};
   }
