@@ -12,6 +12,7 @@
 #include "storage/drivers/overlay/files.h"
 #include "storage/drivers/overlay/plyfs.h"
 #include "storage/mount/mount.h"
+#include "storage/system/system.h"
 #include "storage/unshare/unshare.h"
 
 namespace storage::drivers::overlay {
@@ -175,7 +176,8 @@ Result<bool> Driver::HasFiles(const std::string& id) {
   // The small files are written first and, like the layer's own, never synced: where one is empty after a
   // loss of power, so are those. A repair of the links would hide it.
   const auto is_emptied = [](const std::string& diff) {
-    return readText(diff + "/../link").value_or("-").empty();
+    const auto link = system::Stat(diff + "/../link");
+    return link && link->size == 0;
   };
   const auto is_lost = [&](const std::string& lower) {
     return lower.empty() || is_emptied(layout_.dir2(lower).path);
