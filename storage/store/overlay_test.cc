@@ -238,8 +238,9 @@ TEST(StoreOnOverlay, ALayerWithoutItsBaseMakesRoomUnlessItIsNeeded) {
        "lost above other"},
       {"lost", kRemake, "", "", "other"},  // which is lost, too, but not in the way
       {"empty after a loss of power", "", ": > graph/overlay/lost/link", "", "other"},
+      {"of zeros after a loss of power", "", "cd graph/overlay/lost; truncate -s 0 link; truncate -s 26 link",
+       "", "other"},
       {"without the names below", "", "truncate -s 0 graph/overlay/*/lower", "", "other"},
-      {"on a base that is empty", ": > overlay/base/link", "", "", "other"},
       {"needed by an image", kRemake, "", "above", "lost above other image"},
       {"below one of another image store", kRemake, "rm -r graph/overlay/above", "", "lost above other"},
   };

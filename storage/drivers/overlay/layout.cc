@@ -149,13 +149,19 @@ bool Layout::isParent(const std::string& id, const std::string& parent) const {
 
 namespace {
 
-// One pass over the home. A step that fails is noted, and the pass goes on.
+// One pass over the home, which restores links at once. A step that fails is noted, and the pass goes on.
 class repairPass {
  public:
   repairPass(const std::string& home, const std::vector<std::string>& layers)
       : home_(home), links_(path::Join(home, kLinkDirectory)) {
     for (const std::string& id : layers) note(restoreLink(id));
-    note(checkLinks());
+  }
+
+  void checkLinks() {
+    const auto links = ReadDirectory(links_);
+    if (!links) errors.push_back(links.error());
+    for (const DirectoryEntry& link : links.value_or(std::vector<DirectoryEntry>()))
+      note(checkLink(link.name));
   }
 
   bool changed = false;
@@ -177,11 +183,6 @@ class repairPass {
     return {};
   }
 
-  Status checkLinks() {
-    for (const DirectoryEntry& link : TRY(ReadDirectory(links_))) note(checkLink(link.name));
-    return {};
-  }
-
   Status checkLink(const std::string& name) {
     const std::string target = TRY(readLink(path::Join(links_, name)));
     const std::vector<std::string> parts = Split(target, "/");
@@ -191,8 +192,8 @@ class repairPass {
     }
     const std::string file = path::Join(home_, parts[1], "link");
     if (readText(file).value_or("") == name) return {};
-    // In one step, as HasFiles may be reading it.
-    TRY(AtomicWriteFile(file, name, 0644, {.NoSync = true}), "correcting link for layer {}", parts[1]);
+    // Never empty, not even after a loss of power: that would tell of a lost layer.
+    TRY(AtomicWriteFile(file, name, 0644), "correcting link for layer {}", parts[1]);
     changed = true;
     return {};
   }
@@ -213,6 +214,10 @@ class repairPass {
 
 }  // namespace
 
+void Layout::restoreLinks() const {
+  if (const auto layers = ListLayers()) repairPass(Home(), *layers);
+}
+
 Status Layout::recreateSymlinks() const {
   constexpr int kMostPasses = 10;  // two links to one layer never come to rest
   const std::vector<std::string> layers =
@@ -220,6 +225,7 @@ Status Layout::recreateSymlinks() const {
   TRY(idtools::MkdirAllAs(path::Join(Home(), kLinkDirectory), 0755, {0, 0}));
   for (int passes = 1;; ++passes) {
     repairPass pass(Home(), layers);
+    pass.checkLinks();
     if (passes == kMostPasses) {
       pass.errors.push_back(
           Errorf("reached {} iterations in overlay graph driver’s recreateSymlink, giving up", passes));

@@ -70,6 +70,9 @@ class Layout {
 
   // Puts back the home's lost links and "link" files, and removes links of another form.
   Status recreateSymlinks() const;
+  // Puts back lost links and writes no "link" file, as an empty one tells of lost files. Others may make and
+  // delete layers meanwhile.
+  void restoreLinks() const;
 
  private:
   layerDirectory find(const std::string& id, ptrdiff_t homes) const;

@@ -12,7 +12,6 @@
 #include "storage/drivers/overlay/files.h"
 #include "storage/drivers/overlay/plyfs.h"
 #include "storage/mount/mount.h"
-#include "storage/system/system.h"
 #include "storage/unshare/unshare.h"
 
 namespace storage::drivers::overlay {
@@ -174,15 +173,8 @@ Result<bool> Driver::HasFiles(const std::string& id) {
   if (!TRY(isThere(layer / "diff"))) return false;
   const std::vector<std::string> lowers = TRY(readLowers(layer));
   // The small files are written first and, like the layer's own, never synced: where one is empty after a
-  // loss of power, so are those. A repair of the links would hide it.
-  const auto is_emptied = [](const std::string& diff) {
-    const auto link = system::Stat(diff + "/../link");
-    return link && link->size == 0;
-  };
-  const auto is_lost = [&](const std::string& lower) {
-    return lower.empty() || is_emptied(layout_.dir2(lower).path);
-  };
-  if (is_emptied(layer / "diff") || std::ranges::any_of(lowers, is_lost)) return false;
+  // loss of power, so are those. Whoever needs a whole chain asks for each of its layers.
+  if (readText(layer / "link").value_or("-").empty() || std::ranges::count(lowers, "") > 0) return false;
   const auto all_there = [&]() -> Result<bool> {
     for (const std::string& lower : lowers) {
       if (!TRY(isThere(layout_.dir2(lower).path))) return false;
@@ -190,7 +182,7 @@ Result<bool> Driver::HasFiles(const std::string& id) {
     return true;
   };
   if (TRY(all_there())) return true;
-  std::ignore = layout_.recreateSymlinks();  // what it cannot mend is still missing
+  layout_.restoreLinks();  // what it cannot mend is still missing
   return all_there();
 }
 

@@ -247,13 +247,15 @@ TEST(Overlay, LostLinksArePutBack) {
 }
 
 // Whoever asks for a layer on lost files starts a repair, and holds no lock.
-TEST(Overlay, ARepairDisturbsNobody) {
+TEST(Overlay, ARepairDisturbsNobodyAndHidesNoLoss) {
   ISOLATE(Isolation::kRoot);
   const Disk disk;
   const auto driver = disk.Open("s");
   MakeLayer(*driver, "a", "", {{"f"}});
   MakeLayer(*driver, "lost", "a", {{"g"}});
   ASSERT_OK(driver->Remove("a"));
+  MakeLayer(*driver, "emptied", "", {{"f"}});
+  disk.Run(": > s/overlay/emptied/link");
   std::atomic<bool> done = false;
   Task repairs([&]() -> Status {
     while (!done) EXPECT_FALSE(TRY(driver->HasFiles("lost")));
@@ -270,7 +272,8 @@ TEST(Overlay, ARepairDisturbsNobody) {
   }
   done = true;
   EXPECT_OK(repairs.Join());
-  EXPECT_EQ(disk.Run("readlink s/overlay/l/*"), "../lost/diff\n");
+  EXPECT_FALSE(Must(driver->HasFiles("emptied")));
+  EXPECT_EQ(disk.Run("readlink s/overlay/l/* | sort"), "../emptied/diff\n../lost/diff\n");
 }
 
 TEST(Overlay, AnotherStoreIsUsedAndNeverChanged) {
