@@ -149,19 +149,13 @@ bool Layout::isParent(const std::string& id, const std::string& parent) const {
 
 namespace {
 
-// One pass over the home, which restores links at once. A step that fails is noted, and the pass goes on.
+// One pass over the home. A step that fails is noted, and the pass goes on.
 class repairPass {
  public:
-  repairPass(const std::string& home, const std::vector<std::string>& layers)
-      : home_(home), links_(path::Join(home, kLinkDirectory)) {
+  repairPass(const std::string& home, const std::vector<std::string>& layers, bool files)
+      : home_(home), links_(path::Join(home, kLinkDirectory)), files_(files) {
     for (const std::string& id : layers) note(restoreLink(id));
-  }
-
-  void checkLinks() {
-    const auto links = ReadDirectory(links_);
-    if (!links) errors.push_back(links.error());
-    for (const DirectoryEntry& link : links.value_or(std::vector<DirectoryEntry>()))
-      note(checkLink(link.name));
+    note(checkLinks());
   }
 
   bool changed = false;
@@ -183,6 +177,11 @@ class repairPass {
     return {};
   }
 
+  Status checkLinks() {
+    for (const DirectoryEntry& link : TRY(ReadDirectory(links_))) note(checkLink(link.name));
+    return {};
+  }
+
   Status checkLink(const std::string& name) {
     const std::string target = TRY(readLink(path::Join(links_, name)));
     const std::vector<std::string> parts = Split(target, "/");
@@ -191,7 +190,7 @@ class repairPass {
       return removeLink(name);
     }
     const std::string file = path::Join(home_, parts[1], "link");
-    if (readText(file).value_or("") == name) return {};
+    if (!files_ || readText(file).value_or("") == name) return {};
     // Never empty, not even after a loss of power: that would tell of a lost layer.
     TRY(AtomicWriteFile(file, name, 0644), "correcting link for layer {}", parts[1]);
     changed = true;
@@ -210,22 +209,18 @@ class repairPass {
   }
 
   const std::string home_, links_;
+  const bool files_;
 };
 
 }  // namespace
 
-void Layout::restoreLinks() const {
-  if (const auto layers = ListLayers()) repairPass(Home(), *layers);
-}
-
-Status Layout::recreateSymlinks() const {
+Status Layout::recreateSymlinks(bool files) const {
   constexpr int kMostPasses = 10;  // two links to one layer never come to rest
   const std::vector<std::string> layers =
       TRY(ListLayers(), "reading driver home directory {}", Quote(Home()));
   TRY(idtools::MkdirAllAs(path::Join(Home(), kLinkDirectory), 0755, {0, 0}));
   for (int passes = 1;; ++passes) {
-    repairPass pass(Home(), layers);
-    pass.checkLinks();
+    repairPass pass(Home(), layers, files);
     if (passes == kMostPasses) {
       pass.errors.push_back(
           Errorf("reached {} iterations in overlay graph driver’s recreateSymlink, giving up", passes));

@@ -182,7 +182,7 @@ Result<bool> Driver::HasFiles(const std::string& id) {
     return true;
   };
   if (TRY(all_there())) return true;
-  layout_.restoreLinks();  // what it cannot mend is still missing
+  std::ignore = layout_.recreateSymlinks(/*files=*/false);  // what it cannot mend is still missing
   return all_there();
 }
 

@@ -261,7 +261,7 @@ TEST(Overlay, ARepairDisturbsNobodyAndHidesNoLoss) {
     while (!done) EXPECT_FALSE(TRY(driver->HasFiles("lost")));
     return {};
   });
-  for (int round = 0; round < 50 && !HasFailure(); ++round) {
+  for (int round = 0; round < 150 && !HasFailure(); ++round) {
     std::vector<std::string> ids = {""};
     for (int i = 0; i < 20; ++i) {
       ids.push_back(fmt::format("{}.{}", round, i));
