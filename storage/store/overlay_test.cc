@@ -236,7 +236,13 @@ TEST(StoreOnOverlay, ALayerWithoutItsBaseMakesRoomUnlessItIsNeeded) {
   const Case cases[] = {
       {"sound, though the links to our own layers are lost", "", "rm graph/overlay/l/*", "",
        "lost above other"},
+      {"sound, though those links lead elsewhere", "",
+       "for l in graph/overlay/l/*; do ln -sfn /weird $l; done", "", "lost above other"},
       {"lost", kRemake, "", "", "other"},  // which is lost, too, but not in the way
+      {"empty after a loss of power", "", ": > graph/overlay/lost/link", "", "other"},
+      {"of zeros after a loss of power", "", "cd graph/overlay/lost; truncate -s 0 link; truncate -s 26 link",
+       "", "other"},
+      {"without the names below", "", "truncate -s 0 graph/overlay/*/lower", "", "other"},
       {"needed by an image", kRemake, "", "above", "lost above other image"},
       {"below one of another image store", kRemake, "rm -r graph/overlay/above", "", "lost above other"},
   };

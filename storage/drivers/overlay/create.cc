@@ -115,7 +115,7 @@ Status Driver::create(const std::string& id, const std::string& parent, const Cr
   const ::Status filled = fill(layer, options);
   if (filled) {
     // Some file systems would forget it after a loss of power, and keep the record that is saved next.
-    fsync(TRY(Open(layer.directory, O_RDONLY | O_DIRECTORY)).Get());
+    if (const Result<Fd> made = Open(layer.directory, O_RDONLY | O_DIRECTORY)) fsync(made->Get());
     return {};
   }
   unlink(layer.link.c_str());
@@ -155,9 +155,10 @@ Status Driver::Remove(const std::string& id) {
 }
 
 Status Driver::removeDirectory(const std::string& directory) {
+  std::string link;
   if (const auto name = readText(path::Join(directory, "link"))) {
     // Never more than unlink: an empty name would stand for all links.
-    const std::string link = path::Join(path::Dir(directory), kLinkDirectory, *name);
+    link = path::Join(path::Dir(directory), kLinkDirectory, *name);
     if (unlink(link.c_str()) != 0)
       LogDebug("Failed to remove link: {}", MakeSystemError(errno, "remove", link));
     if (name->empty()) removeLinksTo(path::Base(directory), link);  // which is "l" itself
@@ -165,6 +166,7 @@ Status Driver::removeDirectory(const std::string& directory) {
   releaseAdditionalLayerByID(directory);
   const ::Status removed = mount::EnsureRemoveAll(directory);
   if (!removed && !IsNotExist(removed.error())) return removed;
+  unlink(link.c_str());  // a repair may have put it back
   if (host_.quotaCtl) host_.quotaCtl->ClearQuota(directory);
   return {};
 }

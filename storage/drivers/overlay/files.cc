@@ -15,7 +15,11 @@
 
 namespace storage::drivers::overlay {
 
-Result<std::string> readText(const std::string& path) { return ReadFile(path, limits::kStoreFile); }
+Result<std::string> readText(const std::string& path) {
+  std::string text = TRY(ReadFile(path, limits::kStoreFile));
+  if (text.starts_with('\0')) text.clear();  // its size came back after a loss of power, its content did not
+  return text;
+}
 
 Status writeText(const std::string& path, std::string_view text, mode_t mode) {
   const auto file = TRY(CreateFile(path, mode));

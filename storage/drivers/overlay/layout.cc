@@ -152,8 +152,8 @@ namespace {
 // One pass over the home. A step that fails is noted, and the pass goes on.
 class repairPass {
  public:
-  repairPass(const std::string& home, const std::vector<std::string>& layers)
-      : home_(home), links_(path::Join(home, kLinkDirectory)) {
+  repairPass(const std::string& home, const std::vector<std::string>& layers, bool files)
+      : home_(home), links_(path::Join(home, kLinkDirectory)), files_(files) {
     for (const std::string& id : layers) note(restoreLink(id));
     note(checkLinks());
   }
@@ -167,11 +167,12 @@ class repairPass {
   }
 
   Status restoreLink(const std::string& id) {
-    const std::string name =
-        TRY(readText(path::Join(home_, id, "link")), "reading name of symlink for {}", Quote(id));
+    const std::string file = path::Join(home_, id, "link");
+    const std::string name = TRY(readText(file), "reading name of symlink for {}", Quote(id));
     const std::string link = path::Join(links_, TrimSpace(name));
     if (const Status there = Lexists(link); there || !IsNotExist(there.error())) return there;
     TRY(makeLink(linkTarget(id), link));
+    if (readText(file).value_or("") != name) unlink(link.c_str());  // the layer was deleted meanwhile
     changed = true;
     return {};
   }
@@ -189,9 +190,9 @@ class repairPass {
       return removeLink(name);
     }
     const std::string file = path::Join(home_, parts[1], "link");
-    if (readText(file).value_or("") == name) return {};
-    // In one step, as HasFiles may be reading it.
-    TRY(AtomicWriteFile(file, name, 0644, {.NoSync = true}), "correcting link for layer {}", parts[1]);
+    if (!files_ || readText(file).value_or("") == name) return {};
+    // Never empty, not even after a loss of power: that would tell of a lost layer.
+    TRY(AtomicWriteFile(file, name, 0644), "correcting link for layer {}", parts[1]);
     changed = true;
     return {};
   }
@@ -208,17 +209,18 @@ class repairPass {
   }
 
   const std::string home_, links_;
+  const bool files_;
 };
 
 }  // namespace
 
-Status Layout::recreateSymlinks() const {
+Status Layout::recreateSymlinks(bool files) const {
   constexpr int kMostPasses = 10;  // two links to one layer never come to rest
   const std::vector<std::string> layers =
       TRY(ListLayers(), "reading driver home directory {}", Quote(Home()));
   TRY(idtools::MkdirAllAs(path::Join(Home(), kLinkDirectory), 0755, {0, 0}));
   for (int passes = 1;; ++passes) {
-    repairPass pass(Home(), layers);
+    repairPass pass(Home(), layers, files);
     if (passes == kMostPasses) {
       pass.errors.push_back(
           Errorf("reached {} iterations in overlay graph driver’s recreateSymlink, giving up", passes));

@@ -68,8 +68,9 @@ class Layout {
   // Whether `parent` lies directly below the layer, or is empty and nothing does.
   bool isParent(const std::string& id, const std::string& parent) const;
 
-  // Puts back the home's lost links and "link" files, and removes links of another form.
-  Status recreateSymlinks() const;
+  // Puts back the home's lost links and "link" files, and removes links of another form. Without the files,
+  // an empty one goes on telling of a lost layer, and others may make and delete layers meanwhile.
+  Status recreateSymlinks(bool files = true) const;
 
  private:
   layerDirectory find(const std::string& id, ptrdiff_t homes) const;

@@ -171,19 +171,18 @@ bool Driver::Exists(const std::string& id) { return ::Exists(layout_.dir2(id).pa
 Result<bool> Driver::HasFiles(const std::string& id) {
   const layerDirectory layer = layout_.dir2(id);
   if (!TRY(isThere(layer / "diff"))) return false;
-  // Written first and, like the layer's files, never synced: where it is empty after a loss of power, so are
-  // they.
-  if (readText(layer / "link").value_or("-").empty()) return false;
   const std::vector<std::string> lowers = TRY(readLowers(layer));
+  // The small files are written first and, like the layer's own, never synced: where one is empty after a
+  // loss of power, so are those. Whoever needs a whole chain asks for each of its layers.
+  if (readText(layer / "link").value_or("-").empty() || std::ranges::count(lowers, "") > 0) return false;
   const auto all_there = [&]() -> Result<bool> {
     for (const std::string& lower : lowers) {
-      // An empty file, as after a loss of power, names none of them.
-      if (lower.empty() || !TRY(isThere(layout_.dir2(lower).path))) return false;
+      if (!TRY(isThere(layout_.dir2(lower).path))) return false;
     }
     return true;
   };
   if (TRY(all_there())) return true;
-  std::ignore = layout_.recreateSymlinks();  // what it cannot mend is still missing
+  std::ignore = layout_.recreateSymlinks(/*files=*/false);  // what it cannot mend is still missing
   return all_there();
 }
 

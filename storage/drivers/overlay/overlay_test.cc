@@ -4,10 +4,12 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "base/log.h"
 #include "base/path.h"
+#include "base/task.h"
 #include "base/text.h"
 #include "storage/archive/tree_testing.h"
 #include "storage/chunked/format/format.h"
@@ -213,12 +215,12 @@ TEST(Overlay, NothingOfAnEarlierOrAFailedAttemptStays) {
   EXPECT_FALSE(driver->Exists("b"));
   EXPECT_EQ(disk.Run("readlink s/overlay/l/*"), "../a/diff\n");
 
-  // An empty name does not stand for all links.
+  // An empty name stands for the layer's own link, and not for all.
   ASSERT_OK(driver->Create("c", "", {}));
   disk.Run(": > s/overlay/c/link");
   EXPECT_OK(driver->Remove("c"));
   EXPECT_OK(driver->Remove("c"));
-  EXPECT_THAT(disk.Run("readlink s/overlay/l/*"), HasSubstr("../a/diff\n"));
+  EXPECT_EQ(disk.Run("readlink s/overlay/l/*"), "../a/diff\n");
 }
 
 TEST(Overlay, LostLinksArePutBack) {
@@ -242,6 +244,36 @@ TEST(Overlay, LostLinksArePutBack) {
   disk.Run("cd s/overlay; ln -s ../a/diff l/SECOND; rm b/link");
   EXPECT_THAT(MessageOf(driver->Create("d", "b", {})),
               HasSubstr("1 error occurred:\n\t* reached 10 iterations"));
+}
+
+// Whoever asks for a layer on lost files starts a repair, and holds no lock.
+TEST(Overlay, ARepairDisturbsNobodyAndHidesNoLoss) {
+  ISOLATE(Isolation::kRoot);
+  const Disk disk;
+  const auto driver = disk.Open("s");
+  MakeLayer(*driver, "a", "", {{"f"}});
+  MakeLayer(*driver, "lost", "a", {{"g"}});
+  ASSERT_OK(driver->Remove("a"));
+  MakeLayer(*driver, "emptied", "", {{"f"}});
+  disk.Run(": > s/overlay/emptied/link");
+  std::atomic<bool> done = false;
+  Task repairs([&]() -> Status {
+    while (!done) EXPECT_FALSE(TRY(driver->HasFiles("lost")));
+    return {};
+  });
+  for (int round = 0; round < 150 && !HasFailure(); ++round) {
+    std::vector<std::string> ids = {""};
+    for (int i = 0; i < 20; ++i) {
+      ids.push_back(fmt::format("{}.{}", round, i));
+      EXPECT_OK(driver->Create(ids.back(), ids[i], {}));
+      EXPECT_TRUE(Must(driver->HasFiles(ids.back())));
+    }
+    for (; ids.size() > 1; ids.pop_back()) EXPECT_OK(driver->Remove(ids.back()));
+  }
+  done = true;
+  EXPECT_OK(repairs.Join());
+  EXPECT_FALSE(Must(driver->HasFiles("emptied")));
+  EXPECT_EQ(disk.Run("readlink s/overlay/l/* | sort"), "../emptied/diff\n../lost/diff\n");
 }
 
 TEST(Overlay, AnotherStoreIsUsedAndNeverChanged) {
