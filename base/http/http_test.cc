@@ -105,7 +105,7 @@ TEST(Http, TellsConnectionFailuresApart) {
   const std::string port = fmt::format("{}", ntohs(address.sin_port)), silent = "https://127.0.0.1:" + port;
   const Scratch scratch;
   const std::string hosts = scratch.Write("hosts", "127.0.0.1 two.test\n127.0.0.2 two.test\n");
-  // By root, and seen by this program alone.
+  // By root, and seen by this program alone. For others the name would be looked up in the network.
   const bool named = mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) == 0;
 
   const struct {
@@ -122,7 +122,7 @@ TEST(Http, TellsConnectionFailuresApart) {
       {"http://far.test/", Failure::kTimeout, ETIMEDOUT, silent},
       {"https://far.test/", Failure::kTimeout, ETIMEDOUT, "https://" + tls.Host()},
       // The first address drops the packets of a third connection, the second one refuses it.
-      {"http://two.test:" + port + "/", Failure::kConnect, named ? ECONNREFUSED : 0},
+      {"http://" + (named ? "two.test:" + port : refusing) + "/", Failure::kConnect, ECONNREFUSED},
   };
   for (const auto& c : cases) {
     Options options = trusting(tls);
