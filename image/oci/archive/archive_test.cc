@@ -128,7 +128,7 @@ TEST_F(OciArchiveTest, OneCopyAtATime) {
   ASSERT_TRUE(LockForWriting(first.Get()));
   const auto second = *(*NewReference(path_, ""))->NewImageDestination({}, sys_);
   ASSERT_TRUE(image_testing::Put(*second, image));
-  const Context soon = Context().WithTimeout(std::chrono::milliseconds(50));
+  const Context soon = Context().WithTimeout(std::chrono::seconds(1));
   std::string lines;
   std::string* const former = logging::Capture(&lines);
   EXPECT_EQ(MessageOf(second->Commit(soon, image_testing::NoImage())),
