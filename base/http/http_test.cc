@@ -142,6 +142,23 @@ TEST(Http, TellsConnectionFailuresApart) {
   EXPECT_FALSE(Client(trusting(tls)).Send({}, {.url = *Url::Parse("file:///etc/passwd")}));
 }
 
+// It may answer the next time, and is told from one that does not know the name.
+TEST(Http, ASilentNameServerIsATimeout) {
+  const Fd silent(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const in_addr own{htonl(0x7f800000 | static_cast<uint32_t>(getpid()))};  // one of loopback's for each run
+  const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(53), .sin_addr = own};
+  const Scratch scratch;
+  const std::string configuration = scratch.Write(
+      "resolv.conf", fmt::format("nameserver {}\noptions timeout:1 attempts:1\n", inet_ntoa(own)));
+  if (bind(silent.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
+      mount(configuration.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr) != 0)
+    GTEST_SKIP() << "needs root";
+  const auto response = Client().Send({}, {.url = *Url::Parse("http://silent.test/")});
+  umount("/etc/resolv.conf");
+  EXPECT_EQ(FailureOf(response.error()), Failure::kConnect);
+  EXPECT_EQ(response.error().Errno(), ETIMEDOUT) << response.error().Message();
+}
+
 TEST(Http, EndsWithItsContext) {
   for (const bool tls : {false, true}) {
     TestServer server({.tls = tls});
