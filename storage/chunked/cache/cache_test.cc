@@ -63,6 +63,7 @@ TEST(LayersCache, BuildsWhatItCannotRead) {
       {"version 2", "\2" + good.substr(1)},
       {"65 hashes", std::string(good).replace(32, 1, "\x41"), true},
       {"cut off before its tags", good.substr(0, no_tags.size()), true},
+      {"says that it has no tags", no_tags + good.substr(no_tags.size())},
       {"read-only", std::nullopt, false, true},
   };
   for (const auto& c : cases) {
@@ -81,7 +82,7 @@ TEST(LayersCache, BuildsWhatItCannotRead) {
     logging::Capture(&log);
     const auto cache = layersCache::Load(store).value();
     logging::Capture(nullptr);
-    EXPECT_EQ(log.find("Error loading cache file") != log.npos, c.reported) << log;
+    EXPECT_EQ(!log.empty(), c.reported) << log;
     const std::optional<originFile> chunk = cache->findDigestInternal(kChunk).value();
     ASSERT_EQ(chunk.has_value(), !c.read_only);
     if (c.read_only) continue;
