@@ -133,7 +133,8 @@ enum class Failure {
   kReset,         // Errno() == ECONNRESET
   kTimeout,       // connecting took too long. Errno() == ETIMEDOUT
   kTls,           // no trust, no common version, a record that was tampered with
-  kConnect,       // the host was not found or refused the connection; Errno() tells, where the kernel did
+  kConnect,       // the host was not found or refused the connection; Errno() tells, where the kernel did,
+                  // and is ETIMEDOUT where a name server was silent
   kOther
 };
 Failure FailureOf(const Error& error);

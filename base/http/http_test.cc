@@ -17,6 +17,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "tests/support/http_server.h"
+#include "tests/support/machine.h"
 #include "tests/support/noise.h"
 #include "tests/support/scratch.h"
 
@@ -104,9 +105,8 @@ TEST(Http, TellsConnectionFailuresApart) {
   listen(mute, 1);
   const std::string port = fmt::format("{}", ntohs(address.sin_port)), silent = "https://127.0.0.1:" + port;
   const Scratch scratch;
-  const std::string hosts = scratch.Write("hosts", "127.0.0.1 two.test\n127.0.0.2 two.test\n");
-  // By root, and seen by this program alone. For others the name would be looked up in the network.
-  const bool named = mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) == 0;
+  // By root. For others the name would be looked up in the network.
+  const Instead named("/etc/hosts", scratch.Write("hosts", "127.0.0.1 two.test\n127.0.0.2 two.test\n"));
 
   const struct {
     std::string url;
@@ -115,7 +115,7 @@ TEST(Http, TellsConnectionFailuresApart) {
     std::string proxy = "";
   } cases[] = {
       {"http://" + refusing + "/", Failure::kConnect, ECONNREFUSED},
-      {"http://no-such-host.invalid/", Failure::kConnect, 0},
+      {"http://no..host/", Failure::kConnect, 0},  // no name server is asked for it
       {"https://" + clear.Host() + "/", Failure::kTls, 0},
       {"https://" + stranger.Host() + "/", Failure::kTls, 0},
       {silent + "/", Failure::kTimeout, ETIMEDOUT},
@@ -138,8 +138,25 @@ TEST(Http, TellsConnectionFailuresApart) {
         << response.error().Message();
   }
   close(mute);
-  if (named) umount("/etc/hosts");
   EXPECT_FALSE(Client(trusting(tls)).Send({}, {.url = *Url::Parse("file:///etc/passwd")}));
+}
+
+// It may answer the next time, and is told from one that does not know the name.
+TEST(Http, ASilentNameServerIsATimeout) {
+  const Fd silent(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const in_addr own{htonl(0x7f800000 | static_cast<uint32_t>(getpid()))};  // one of loopback's for each run
+  const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(53), .sin_addr = own};
+  const Scratch scratch;
+  const Instead configured(
+      "/etc/resolv.conf",
+      scratch.Write("resolv.conf",
+                    fmt::format("nameserver {}\noptions timeout:1 attempts:1\n", inet_ntoa(own))));
+  if (!configured || bind(silent.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0)
+    GTEST_SKIP() << "needs root";
+  const auto response = Client().Send({}, {.url = *Url::Parse("http://silent.test/")});
+  ASSERT_FALSE(response);
+  EXPECT_EQ(FailureOf(response.error()), Failure::kConnect);
+  EXPECT_EQ(response.error().Errno(), ETIMEDOUT) << response.error().Message();
 }
 
 TEST(Http, EndsWithItsContext) {

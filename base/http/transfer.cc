@@ -72,7 +72,8 @@ Error transferError(CURLcode code, std::string text, int number, bool through_pr
     case CURLE_COULDNT_CONNECT:
     case CURLE_COULDNT_RESOLVE_HOST:
     case CURLE_COULDNT_RESOLVE_PROXY:
-      if (number == 0 || code != CURLE_COULDNT_CONNECT) return fail(Failure::kConnect, text);
+      if (number == 0) return fail(Failure::kConnect, text);
+      if (code != CURLE_COULDNT_CONNECT) return fail(Failure::kConnect, text, {MakeSystemError(number)});
       return fail(number == ETIMEDOUT ? Failure::kTimeout : Failure::kConnect,
                   fmt::format("could not connect{}: {}", through_proxy ? " to " + proxyIn(text) : "",
                               ErrnoText(number)),
@@ -182,6 +183,7 @@ class Transfer : public Body {
   bool sent_ = true;
   bool send_paused_ = false;
   std::vector<Error> source_failed_;
+  std::optional<Clock::time_point> lookup_;  // when the last one began
   std::chrono::milliseconds tls_timeout_;
   std::optional<Clock::time_point> handshake_;  // when it began, if its time is limited
 
@@ -284,7 +286,7 @@ void Transfer::prepareContent() {
 void Transfer::prepareCallbacks() {
   using Call = size_t (*)(char*, size_t, size_t, void*);
   for (const CURLoption data : {CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_READDATA, CURLOPT_SEEKDATA,
-                                CURLOPT_OPENSOCKETDATA, CURLOPT_SSL_CTX_DATA})
+                                CURLOPT_RESOLVER_START_DATA, CURLOPT_OPENSOCKETDATA, CURLOPT_SSL_CTX_DATA})
     set(data, static_cast<void*>(this));
   set(CURLOPT_HEADERFUNCTION, static_cast<Call>([](char* data, size_t, size_t n, void* self) {
         return static_cast<Transfer*>(self)->onHeader({data, n});
@@ -298,6 +300,11 @@ void Transfer::prepareCallbacks() {
   set(
       CURLOPT_SEEKFUNCTION,
       +[](void* self, curl_off_t, int) { return static_cast<Transfer*>(self)->onRewind(); });
+  set(
+      CURLOPT_RESOLVER_START_FUNCTION, +[](void*, void*, void* self) {
+        static_cast<Transfer*>(self)->lookup_ = Clock::now();
+        return 0;
+      });
   set(
       CURLOPT_OPENSOCKETFUNCTION, +[](void* self, curlsocktype, curl_sockaddr* address) {
         auto* transfer = static_cast<Transfer*>(self);
@@ -440,6 +447,10 @@ Status Transfer::finish(CURLcode code) {
   if (broken && restart()) return {};
   long number = 0;
   curl().easy_getinfo(lane_->easy, CURLINFO_OS_ERRNO, &number);
+  // The library does not say whether a name is unknown or its server was silent, which may pass. The time
+  // does: a silent server is given a second at least.
+  if (code == CURLE_COULDNT_RESOLVE_HOST || code == CURLE_COULDNT_RESOLVE_PROXY)
+    number = lookup_ && Clock::now() - *lookup_ >= std::chrono::seconds(1) ? ETIMEDOUT : 0;
   release();
   if (!source_failed_.empty()) {
     failed_.push_back(source_failed_[0]);

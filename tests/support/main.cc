@@ -17,6 +17,7 @@
 #include "base/process.h"
 #include "base/reexec.h"
 #include "base/text.h"
+#include "tests/support/machine.h"
 #include "tests/support/scratch.h"
 
 // A folder whose tests start the program again defines this in one of its *_testing.cc files.
@@ -47,8 +48,9 @@ void setEnvironment(const std::string& home) {
 void hideTheMachine() {
   constexpr char kOwn[] = "/var/lib/vantor";
   mkdir(kOwn, 0755);
-  if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-      mount("tests", kOwn, "tmpfs", 0, "mode=755") != 0)
+  mounts_are_hidden =
+      unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+  if (!mounts_are_hidden || mount("tests", kOwn, "tmpfs", 0, "mode=755") != 0)
     std::perror("The tests use this machine's own /var/lib/vantor");
 }
 

@@ -58,6 +58,7 @@ Result<std::unique_ptr<Engine>> Engine::New(const SystemContext& sys) {
   http::Options options;
   options.proxy = [](const Url&) { return std::string(); };
   options.follow_redirects = false;
+  options.tls_timeout = options.connect_timeout;  // an engine that is just starting answers late
   std::string base;
   if (scheme == "unix") {
     options.unix_socket = address;

@@ -43,7 +43,7 @@ class layersCache::layer {
     }
   }
 
-  // From the stored lookup file; null without one of this version.
+  // From the stored lookup file; null without one of this version that has tags.
   static Result<std::unique_ptr<layer>> Stored(LayerStore& store, const std::string& id) {
     const auto stream = TRY(openBigData(store, id, kCacheKey));
     if (!stream) return nullptr;
@@ -69,8 +69,6 @@ class layersCache::layer {
     StringReader bytes(result->memory_);
     TRY(store.SetLayerBigData(id, kCacheKey, bytes));
     LogDebug("Written lookaside cache for layer {} with length {}", Quote(id), result->memory_.size());
-    const auto file = readCacheFileFromMemory(result->memory_);
-    if (!file && file.error().Is(ErrUnexpectedEnd)) return nullptr;  // it has no tags
     return complete(store, std::move(result));
   }
 

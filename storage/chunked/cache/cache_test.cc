@@ -1,5 +1,6 @@
 #include "storage/chunked/cache/cache.h"
 
+#include "base/log.h"
 #include "base/text.h"
 #include "storage/chunked/cache/lookup.h"
 #include "storage/chunked/differ/blob_testing.h"
@@ -48,29 +49,40 @@ TEST(LookupFile, SurvivesAnyDamage) {
 
 TEST(LayersCache, BuildsWhatItCannotRead) {
   const std::string good = buildCacheFile(kToc, 0).value();
+  const std::string folders = json::Encode(format::TOC{.Entries = Entries{{.Type = "dir", .Name = "a"}}});
+  const std::string no_tags = buildCacheFile(folders, 0).value();
   const struct {
     const char* name;
     std::optional<std::string> stored;
+    bool reported = false;
     bool read_only = false;
   } cases[] = {
       {"none", std::nullopt},
       {"good", good},
-      {"empty", ""},
+      {"empty", "", true},
       {"version 2", "\2" + good.substr(1)},
-      {"65 hashes", std::string(good).replace(32, 1, "\x41")},
-      {"read-only", std::nullopt, true},
+      {"65 hashes", std::string(good).replace(32, 1, "\x41"), true},
+      {"cut off before its tags", good.substr(0, no_tags.size()), true},
+      {"says that it has no tags", no_tags + good.substr(no_tags.size())},
+      {"read-only", std::nullopt, false, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     TestStore store;
-    for (const char* id : {"plain", "unparsable", "layer"}) store.layers.emplace_back().ID = id;
+    for (const char* id : {"plain", "unparsable", "folders", "layer"}) store.layers.emplace_back().ID = id;
     store.layers.back().ReadOnly = c.read_only;
     store.scratch.Write(std::string("unparsable.") + toc::kManifestKey, "{");
+    store.scratch.Write(std::string("folders.") + toc::kManifestKey, folders);
+    store.scratch.Write(std::string("folders.") + kCacheKey, no_tags);
     store.scratch.Write(std::string("layer.") + toc::kManifestKey, c.stored == good ? "not needed" : kToc);
     const std::string key = std::string("layer.") + kCacheKey;
     if (c.stored) store.scratch.Write(key, *c.stored);
 
+    std::string log;
+    logging::Capture(&log);
     const auto cache = layersCache::Load(store).value();
+    logging::Capture(nullptr);
+    EXPECT_EQ(!log.empty(), c.reported) << log;
     const std::optional<originFile> chunk = cache->findDigestInternal(kChunk).value();
     ASSERT_EQ(chunk.has_value(), !c.read_only);
     if (c.read_only) continue;

@@ -266,6 +266,7 @@ Result<std::optional<cacheFile>> readCacheFileFromMemory(std::string_view bytes)
   if (file.digestLen > file.tagLen) {
     return Errorf("digest len {} exceeds the tag len {}", file.digestLen, file.tagLen);
   }
+  if (tags_length == 0) return std::optional<cacheFile>();
   if (bytes.empty()) return ErrUnexpectedEnd;
   file.tags = TRY(takeBytes(bytes, std::min(tags_length, bytes.size())));
   if (vdata_length >= bytes.size()) {

@@ -40,7 +40,7 @@ struct cacheFile {
   std::string_view filter, tags, vdata, fnames;
 };
 
-// Nothing for a file of another version. One without tags cannot be read.
+// Nothing for a file of another version, or one without tags.
 Result<std::optional<cacheFile>> readCacheFileFromMemory(std::string_view bytes);
 
 // The algorithm, a colon and the bytes of the hash.
