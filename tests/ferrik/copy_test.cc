@@ -52,10 +52,11 @@ TEST(Copy, ChangesWhatIsAskedFor) {
 TEST(Copy, PacksIntoStandardOutput) {
   const Ferrik ferrik;
   ferrik.Output({"copy", kHello, "docker-archive:want.tar"});
-  ferrik.home.Run("mkfifo pipe");
-  const std::string copy = FERRIK " --insecure-policy copy " + kHello + " ";
+  ferrik.home.Run("mkfifo pipe; echo 'pkcs11: {uri: \"pkcs11:object=a\"}' > token.yaml");
+  const std::string copy = "MIRKAL_CONFIG=internal " FERRIK " --insecure-policy copy " + kHello + " ";
   for (const char* script :
        {"docker-archive:/proc/self/fd/1 > got.tar", "docker-archive:/dev/fd/1 | cat > got.tar",
+        "docker-archive:/dev/stdout --decryption-key=token.yaml 2> /dev/full > got.tar",
         "docker-archive:pipe > pipe & cat pipe > got.tar"}) {
     ferrik.home.Run(copy + script + "; cmp got.tar want.tar");
   }
