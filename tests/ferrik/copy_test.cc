@@ -220,6 +220,7 @@ TEST(Layers, FetchesBlobsAndChecksThem) {
       "402b263d9a3e93f5704fe469c248564cd32aa4d3d137d0f14ec0d7ed97a265b5\n"
       "7d8b52cf78e48e956e0fd9cb9bbc842976cf504328ad5c22f9b03c539bbc8add\nmanifest.json\nversion\n";
   EXPECT_EQ(ferrik.home.Run("ls layers-*"), all);
+  ferrik.home.Run(FERRIK " layers " + kHello + " 2> /dev/full");
   ferrik.home.Run("rm -r layers-*; cp -r " SOURCE "/examples/hello altered; echo x > altered/402b*");
   EXPECT_THAT(ferrik.Failure({"layers", "dir:altered", kHelloLayer}), HasSubstr("Digest did not match"));
   EXPECT_EQ(ferrik.home.Run("ls layers-* | grep -c 402b || true"), "0\n");
