@@ -1,12 +1,13 @@
 // copy, delete, layers and manifest-digest.
 #include <gmock/gmock.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include "base/json.h"
 #include "base/text.h"
 #include "image/directory/directory.h"
 #include "image/manifest/manifest.h"
-#include "tests/ferrik/ferrik.h"
+#include "tests/ferrik/dialogue.h"
 #include "tests/support/images.h"
 #include "tests/support/registry.h"
 
@@ -184,6 +185,23 @@ TEST(Copy, EncryptsAndDecrypts) {
   EXPECT_EQ(ferrik.Output({"inspect", "--raw", "oci:again:v1"}),
             ferrik.Output({"inspect", "--raw", "oci:secret:v1"}));
   EXPECT_EQ(ferrik.Run({"copy", "-q", "oci:secret:v1", "oci:again:v2"}).err, "");
+}
+
+// A script may hold the very lock that its commands need.
+TEST(Copy, SaysWhatALayoutWaitsFor) {
+  const Ferrik ferrik;
+  ferrik.home.Write("layer", "x");
+  ferrik.Output({"copy", "-q", "tarball:layer", "oci:layout:old"});
+  Fd lock = Open(ferrik.home.Path("layout"), O_RDONLY | O_DIRECTORY).value();
+  ASSERT_EQ(flock(lock.Get(), LOCK_EX), 0);
+  Dialogue copy(ferrik, {"copy", "-q", kHello, "oci:layout:new"}),
+      deletion(ferrik, {"delete", "oci:layout:old"});
+  for (Dialogue* waiting : {&copy, &deletion})
+    waiting->Await("Waiting for another program, which has locked");
+  lock = Fd();
+  EXPECT_TRUE(copy.Program().Wait());
+  EXPECT_TRUE(deletion.Program().Wait());
+  EXPECT_EQ(ferrik.Output({"inspect", "-f", "{{index .Layers 0}}", "oci:layout"}), kHelloLayer + "\n");
 }
 
 TEST(Copy, SignsForARegistry) {
