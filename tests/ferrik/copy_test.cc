@@ -194,8 +194,8 @@ TEST(Copy, SaysWhatALayoutWaitsFor) {
   ferrik.Output({"copy", "-q", "tarball:layer", "oci:layout:old"});
   Fd lock = Open(ferrik.home.Path("layout"), O_RDONLY | O_DIRECTORY).value();
   ASSERT_EQ(flock(lock.Get(), LOCK_EX), 0);
-  Dialogue copy(ferrik, {"copy", "-q", kHello, "oci:layout:new"}),
-      deletion(ferrik, {"delete", "oci:layout:old"});
+  Dialogue copy(ferrik, {"copy", "-q", "--command-timeout=1m", kHello, "oci:layout:new"}),
+      deletion(ferrik, {"delete", "--command-timeout=1m", "oci:layout:old"});
   for (Dialogue* waiting : {&copy, &deletion})
     waiting->Await("Waiting for another program, which has locked");
   lock = Fd();
