@@ -66,14 +66,14 @@ CommandPtr createApp(globalOptions& global) {
   root->Add(generateSigstoreKeyCmd());
   root->Add(inspectCmd(global));
   root->Add(layersCmd(global));
-  root->Add(tagsCmd(global));
-  root->Add(syncCmd(global));
   root->Add(loginCmd(global));
   root->Add(logoutCmd(global));
   root->Add(manifestDigestCmd());
   root->Add(proxyCmd(global));
+  root->Add(syncCmd(global));
   root->Add(standaloneSignCmd());
   root->Add(standaloneVerifyCmd());
+  root->Add(tagsCmd(global));
   root->Add(untrustedSignatureDumpCmd());
   return root;
 }

@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <set>
 
 #include "base/digest.h"
@@ -30,7 +31,7 @@ struct layersOptions : oneImageOptions {
 };
 
 Status layersOptions::run(const commandline::Arguments& arguments) const {
-  fmt::print(stderr, "DEPRECATED: ferrik layers is deprecated in favor of ferrik copy\n");
+  std::fputs("DEPRECATED: ferrik layers is deprecated in favor of ferrik copy\n", stderr);
   if (arguments.empty()) return Errorf("Usage: layers imageReference [layer...]");
   TRY(reexecIfNecessaryForImages({arguments[0]}));
   const Context ctx = global.commandTimeoutContext();

@@ -221,6 +221,28 @@ TEST(Copy, ForeignLayersStayWhereTheyAre) {
   }
 }
 
+// Else the user would take them for encrypted, or the new keys for the right ones.
+TEST(Copy, ForeignLayersThatAreNotEncryptedAreNamed) {
+  auto from = std::make_shared<Place>(), to = std::make_shared<Place>();
+  const std::string type = manifest::kOciForeignLayerType;
+  from->Add(OciImage({{"x", type, {}, {"https://example.com/x"}},
+                      {"y", type + "+encrypted", {}, {"https://example.com/y"}}}));
+  to->properties.AcceptsForeignLayerURLs = true;
+  const struct {
+    std::optional<std::vector<int>> encrypt;
+    std::string warning;
+  } cases[] = {{{}, ""}, {{{0}}, "stays unencrypted"}, {{{1}}, "is encrypted already"}};
+  for (const auto& c : cases) {
+    std::string log;
+    std::string* const before = logging::Capture(&log);
+    const auto copied = Copy(from, to, {.OciEncryptConfig = {{}}, .OciEncryptLayers = c.encrypt});
+    logging::Capture(before);
+    EXPECT_EQ(OutcomeOf(copied), "success");
+    EXPECT_THAT(log, HasSubstr(c.warning));
+    EXPECT_EQ(std::ranges::count(log, '\n'), c.warning.empty() ? 0 : 1) << log;
+  }
+}
+
 TEST(Copy, TheSourceMayReplaceItsLayers) {
   auto from = std::make_shared<Place>();
   from->Add(OciImage({{gzipLayer(), manifest::kOciLayerGzipType}}));

@@ -200,15 +200,19 @@ Result<std::vector<copiedBlob>> imageCopier::copySideBySide(const Context& ctx,
 
   const auto copyOne = [&](size_t i, progressPool& pool) -> Result<copiedBlob> {
     const BlobInfo& layer = layers[i];
-    if (!options.DownloadForeignLayers && c.dest->AcceptsForeignLayerURLs() && !layer.URLs.empty()) {
+    const bool is_foreign =
+        !options.DownloadForeignLayers && c.dest->AcceptsForeignLayerURLs() && !layer.URLs.empty();
+    if (encrypt[i] && isOciEncrypted(layer.MediaType)) {
+      LogWarning("Layer {} is encrypted already and stays as it is: the new keys do not open it",
+                 layer.Digest);
+    } else if (encrypt[i] && is_foreign) {
+      LogWarning("Layer {} stays unencrypted: only its URLs are copied", layer.Digest);
+    }
+    if (is_foreign) {
       if (diffIDsAreNeeded) return Errorf("getting DiffID for foreign layers is unimplemented");
       LogDebug("Skipping foreign layer {} copy to {}", Quote(layer.Digest.String()),
                c.dest->Reference()->Transport().Name());
       return copiedBlob{.info = layer};
-    }
-    if (encrypt[i] && isOciEncrypted(layer.MediaType)) {
-      LogWarning("Layer {} is encrypted already and stays as it is: the new keys do not open it",
-                 layer.Digest);
     }
     FirstCopy& first = same.at(key(i));
     std::unique_lock is_first(first.running);

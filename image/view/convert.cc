@@ -99,6 +99,8 @@ Result<std::string> v1ConfigFromConfigJSON(std::string_view config, const std::s
   auto members = TRY((json::Decode<std::map<std::string, json::Raw>>(config)));
   members.erase("rootfs");
   members.erase("history");
+  // The record has its own, which are read in any letter case.
+  std::erase_if(members, [](const auto& member) { return InSlice({"parent", "throwaway"}, member.first); });
   members["id"] = json::Raw(json::Encode(id));
   if (!parent.empty()) members["parent"] = json::Raw(json::Encode(parent));
   if (throwaway) members["throwaway"] = json::Raw("true");

@@ -448,6 +448,26 @@ TEST(View, ToSchema1AndBack) {
   EXPECT_EQ((*modern)->OCIConfig({})->History.size(), 4u);
 }
 
+// A configuration can have members of its own with the names that the legacy record has for other things. All
+// others are passed on.
+TEST(View, ToSchema1WithAllLayers) {
+  for (const char* own :
+       {R"("throwaway":true)", R"("Throwaway":true)", R"("parent":"x")", R"("PARENT":"x")"}) {
+    auto memory = std::make_shared<Memory>();
+    memory->top = {schema2(*memory, fmt::format(R"({{{},"RootFS":{{}},"history":[{{}}]}})", own),
+                           {manifest::kSchema2LayerGzipType}),
+                   manifest::kSchema2Type};
+    MemoryDestination destination;
+    const auto legacy = open(memory)->UpdatedImage({}, {.ManifestMIMEType = manifest::kSignedSchema1Type,
+                                                        .InformationOnly = {.Destination = &destination}});
+    ASSERT_TRUE(legacy) << own << MessageOf(legacy);
+    const auto schema1 = manifest::Schema1FromManifest((*legacy)->Manifest({})->Manifest);
+    ASSERT_TRUE(schema1) << own << MessageOf(schema1);
+    EXPECT_FALSE(schema1->LayerInfos()[0].EmptyLayer) << own;
+    EXPECT_TRUE(schema1->History[0].V1Compatibility.starts_with(R"({"RootFS":{},)")) << own;
+  }
+}
+
 TEST(View, ToSchema1Refused) {
   auto history = [](const char* entries) { return fmt::format(R"({{"history":[{}]}})", entries); };
   MemoryDestination honest, lying;

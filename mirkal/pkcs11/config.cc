@@ -69,8 +69,7 @@ std::vector<std::string> GetDefaultModuleDirectories() {
 }
 
 Result<Pkcs11Config> GetUserPkcs11Config() {
-  fmt::print("Note: pkcs11 support is currently experimental\n");
-  std::fflush(stdout);  // others write there without this buffer
+  std::fputs("Note: pkcs11 support is currently experimental\n", stderr);
   const std::string named = Getenv("MIRKAL_CONFIG");
   if (named == "internal") return ParsePkcs11ConfigFile(getDefaultCryptoConfigOpts());
 

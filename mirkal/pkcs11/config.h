@@ -20,7 +20,7 @@ std::vector<std::string> GetDefaultModuleDirectories();
 
 // The user's configuration: the file named by MIRKAL_CONFIG (whose value "internal" stands for the default
 // directories), else mirkal.conf in $XDG_CONFIG_HOME, $HOME/.config or /etc. Without any of them it fails.
-// Writes to standard output that all of this is experimental.
+// Writes to standard error that all of this is experimental.
 Result<Pkcs11Config> GetUserPkcs11Config();
 
 // A key file has the URI at "pkcs11"/"uri" and, at "module"/"env", variables that are set while the module is

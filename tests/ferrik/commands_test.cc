@@ -17,6 +17,7 @@ TEST(Commands, CompleteInBash) {
     const char *words, *want;
   } cases[] = {
       {"insp", "inspect"},
+      {"l", "login logout list-tags"},
       {"inspect --no-t", "--no-tags"},
       {"copy oci", "no-files no-space oci: oci-archive:"},
       {"copy docker : //host/app : v", "no-files "},  // a tag, not "vantor-storage:"

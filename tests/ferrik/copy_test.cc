@@ -1,12 +1,13 @@
 // copy, delete, layers and manifest-digest.
 #include <gmock/gmock.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include "base/json.h"
 #include "base/text.h"
 #include "image/directory/directory.h"
 #include "image/manifest/manifest.h"
-#include "tests/ferrik/ferrik.h"
+#include "tests/ferrik/dialogue.h"
 #include "tests/support/images.h"
 #include "tests/support/registry.h"
 
@@ -52,10 +53,11 @@ TEST(Copy, ChangesWhatIsAskedFor) {
 TEST(Copy, PacksIntoStandardOutput) {
   const Ferrik ferrik;
   ferrik.Output({"copy", kHello, "docker-archive:want.tar"});
-  ferrik.home.Run("mkfifo pipe");
-  const std::string copy = FERRIK " --insecure-policy copy " + kHello + " ";
+  ferrik.home.Run("mkfifo pipe; echo 'pkcs11: {uri: \"pkcs11:object=a\"}' > token.yaml");
+  const std::string copy = "MIRKAL_CONFIG=internal " FERRIK " --insecure-policy copy " + kHello + " ";
   for (const char* script :
        {"docker-archive:/proc/self/fd/1 > got.tar", "docker-archive:/dev/fd/1 | cat > got.tar",
+        "docker-archive:/dev/stdout --decryption-key=token.yaml 2> /dev/full > got.tar",
         "docker-archive:pipe > pipe & cat pipe > got.tar"}) {
     ferrik.home.Run(copy + script + "; cmp got.tar want.tar");
   }
@@ -185,6 +187,23 @@ TEST(Copy, EncryptsAndDecrypts) {
   EXPECT_EQ(ferrik.Run({"copy", "-q", "oci:secret:v1", "oci:again:v2"}).err, "");
 }
 
+// A script may hold the very lock that its commands need.
+TEST(Copy, SaysWhatALayoutWaitsFor) {
+  const Ferrik ferrik;
+  ferrik.home.Write("layer", "x");
+  ferrik.Output({"copy", "-q", "tarball:layer", "oci:layout:old"});
+  Fd lock = Open(ferrik.home.Path("layout"), O_RDONLY | O_DIRECTORY).value();
+  ASSERT_EQ(flock(lock.Get(), LOCK_EX), 0);
+  Dialogue copy(ferrik, {"copy", "-q", "--command-timeout=1m", kHello, "oci:layout:new"}),
+      deletion(ferrik, {"delete", "--command-timeout=1m", "oci:layout:old"});
+  for (Dialogue* waiting : {&copy, &deletion})
+    waiting->Await("Waiting for another program, which has locked");
+  lock = Fd();
+  EXPECT_TRUE(copy.Program().Wait());
+  EXPECT_TRUE(deletion.Program().Wait());
+  EXPECT_EQ(ferrik.Output({"inspect", "-f", "{{index .Layers 0}}", "oci:layout"}), kHelloLayer + "\n");
+}
+
 TEST(Copy, SignsForARegistry) {
   const docker::TestRegistry registry({.access = docker::TestRegistry::kTokens});
   const Ferrik ferrik;
@@ -219,6 +238,7 @@ TEST(Layers, FetchesBlobsAndChecksThem) {
       "402b263d9a3e93f5704fe469c248564cd32aa4d3d137d0f14ec0d7ed97a265b5\n"
       "7d8b52cf78e48e956e0fd9cb9bbc842976cf504328ad5c22f9b03c539bbc8add\nmanifest.json\nversion\n";
   EXPECT_EQ(ferrik.home.Run("ls layers-*"), all);
+  ferrik.home.Run(FERRIK " layers " + kHello + " 2> /dev/full");
   ferrik.home.Run("rm -r layers-*; cp -r " SOURCE "/examples/hello altered; echo x > altered/402b*");
   EXPECT_THAT(ferrik.Failure({"layers", "dir:altered", kHelloLayer}), HasSubstr("Digest did not match"));
   EXPECT_EQ(ferrik.home.Run("ls layers-* | grep -c 402b || true"), "0\n");

@@ -138,9 +138,7 @@ Result<std::unique_ptr<ImageDestination>> archiveReference::NewImageDestination(
 }
 
 Result<size_t> parseIndex(std::string_view text) {
-  std::string_view digits = text.substr(1);  // behind the at sign
-  if (digits.starts_with('+') && digits.size() > 1 && digits[1] != '-') digits.remove_prefix(1);
-  const auto index = TRY(ParseInteger<int64_t>(digits), "Invalid source index {}", text);
+  const auto index = TRY(ParseInteger<int64_t>(text.substr(1)), "Invalid source index {}", text);
   if (index < 0) return Errorf("Invalid source index @{}: must not be negative", index);
   return static_cast<size_t>(index);
 }

@@ -376,7 +376,7 @@ TEST(DockerArchive, ReferenceTexts) {
     const auto reference = ParseReference(c.text);
     EXPECT_EQ(reference ? (*reference)->StringWithinTransport() : reference.error().Message(), c.want);
   }
-  for (const char* bad : {"a.tar:@", "a.tar:@x", "a.tar:@1x", "a.tar:@+-1"}) {
+  for (const char* bad : {"a.tar:@", "a.tar:@x", "a.tar:@1x", "a.tar:@+-1", "a.tar:@++1"}) {
     const auto reference = ParseReference(bad);
     ASSERT_FALSE(reference) << bad;
     EXPECT_TRUE(reference.error().Message().starts_with("Invalid source index @"))

@@ -6,6 +6,7 @@
 #include "base/budget.h"
 #include "base/json.h"
 #include "base/limits.h"
+#include "base/log.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "image/manifest/manifest.h"
@@ -88,7 +89,10 @@ Result<std::string> Files::ReadManifest(const digest::Digest& digest) const {
 
 Result<Fd> Files::LockIndex(const Context& ctx) const {
   Fd directory = TRY(Open(directory_, O_RDONLY | O_DIRECTORY));
+  int tries = 0;
   while (flock(directory.Get(), LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR)) {
+    // After a second it may be the script that runs us, and would wait for ever.
+    if (++tries == 100) LogInfo("Waiting for another program, which has locked {}", Quote(directory_));
     TRY(ctx.Sleep(std::chrono::milliseconds(10)));
   }
   return directory;
