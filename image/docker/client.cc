@@ -74,7 +74,7 @@ duration<double> parseRetryAfter(const http::Response& response, duration<double
   const std::string after = response.headers.Get("Retry-After");
   if (after.empty()) return fallback;
   LogDebug("Detected 'Retry-After' header {}", Quote(after));
-  if (const auto number = ParseInteger<int64_t>(after.substr(after.starts_with('+')))) {
+  if (const auto number = ParseInteger<int64_t>(after)) {
     return seconds(std::clamp<int64_t>(*number, 0, kLongestDelay.count()));  // before any arithmetic
   }
   if (const auto date = parseHTTPDate(after)) {
