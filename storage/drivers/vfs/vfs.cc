@@ -25,7 +25,9 @@ Result<Settings> parseOptions(const std::vector<std::string>& options) {
     const auto [given, value] = TRY(ParseKeyValueOpt(option));
     const std::string key = ToLower(given);
     if (key == ".imagestore" || key == "vfs.imagestore") {
-      for (std::string& root : Split(value, ",")) settings.additional_homes.push_back(std::move(root));
+      for (std::string& root : Split(value, ",")) {
+        if (!root.empty()) settings.additional_homes.push_back(std::move(root));  // not the current directory
+      }
     } else if (key == "vfs.mountopt") {
       return Errorf("vfs driver does not support mount options");
     } else if (key == ".ignore_chown_errors" || key == "vfs.ignore_chown_errors") {

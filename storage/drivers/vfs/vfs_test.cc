@@ -51,10 +51,11 @@ TEST(Vfs, ChangesOnlyItsOwnStores) {
   ISOLATE(Isolation::kUserNamespace);
   const Scratch scratch;
   scratch.Run("mkdir -p {b,root,images}/vfs/dir/new/stale b/vfs/dir/theirs/file");
-  const auto driver =
-      Must(GetDriver("vfs", {.Root = scratch.Path("root"),
-                             .ImageStore = scratch.Path("images"),
-                             .DriverOptions = {"vfs.imagestore=/none," + scratch.Path("b")}}));
+  const auto driver = Must(
+      GetDriver("vfs", {.Root = scratch.Path("root"),
+                        .ImageStore = scratch.Path("images"),
+                        .DriverOptions = {"vfs.imagestore=/none," + scratch.Path("b"), ".imagestore="}}));
+  EXPECT_THAT(driver->AdditionalImageStores(), testing::ElementsAre("/none", scratch.Path("b")));
   const auto theirs = archive::Snapshot(scratch.Path("b"));
 
   MakeLayer(*driver, "new", "theirs", {{"mine"}});
