@@ -1,5 +1,7 @@
 #include "storage/drivers/vfs/vfs.h"
 
+#include <unistd.h>
+
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -186,9 +188,13 @@ class VfsDriver : public NaiveDiffDriver, public DiffGetterDriver {
 }  // namespace
 
 Result<std::shared_ptr<Driver>> Init(const std::string& home, const Options& options) {
+  Result<Settings> settings = parseOptions(options.DriverOptions);
+  if (!settings) {
+    rmdir(home.c_str());  // while it is empty: it would tie the store to this driver
+    return settings.error();
+  }
   TRY(MkdirAll(path::Join(home, "dir"), 0700));
-  Settings settings = TRY(parseOptions(options.DriverOptions));
-  return std::make_shared<VfsDriver>(home, options.ImageStore, std::move(settings));
+  return std::make_shared<VfsDriver>(home, options.ImageStore, std::move(*settings));
 }
 
 }  // namespace storage::drivers::vfs

@@ -13,6 +13,7 @@ using testing::HasSubstr;
 
 TEST(Vfs, RefusesWhatItCannotDo) {
   const Scratch scratch;
+  scratch.Run("mkdir vfs");  // the store makes the home of a driver that is named
   const std::pair<const char*, const char*> kCases[] = {
       {"VFS.mountopt=ro", "vfs driver does not support mount options"},
       {"vfs.Size=1", "vfs driver does not support vfs.size options"},
@@ -22,6 +23,7 @@ TEST(Vfs, RefusesWhatItCannotDo) {
   for (const auto& [option, message] : kCases) {
     EXPECT_EQ(MessageOf(GetDriver("vfs", {.Root = scratch.Path(), .DriverOptions = {option}})), message);
   }
+  EXPECT_FALSE(Exists(scratch.Path("vfs"))) << "the next opening would take the store for one of vfs";
   const auto driver = Must(GetDriver("vfs", {.Root = scratch.Path()}));
   EXPECT_EQ(MessageOf(driver->Create("a", "", {.StorageOpt = {{"size", "1G"}}})),
             "--storage-opt is not supported for vfs");
