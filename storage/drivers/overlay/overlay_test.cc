@@ -82,6 +82,15 @@ std::string statusOf(Driver& driver, const std::string& key) {
   return std::map(rows.begin(), rows.end()).at(key);
 }
 
+// The kernel as a caller without CAP_SYS_ADMIN meets it.
+class RefusingKernel : public system::StandInKernel {
+ public:
+  Status Mount(const std::string&, const std::string& target, const std::string&, unsigned long,
+               const std::string&) override {
+    return MakeSystemError(EPERM, "mount", target);
+  }
+};
+
 // Writes its layer with a script.
 class ScriptDiffer : public Differ {
  public:
@@ -137,10 +146,17 @@ TEST(Overlay, RefusesWhereItCannotWork) {
   EXPECT_TRUE(disk.TryToOpen("fs/s").error().Is(ErrBackingFSUnsupported));
   // That says nothing about the kernel, nor about another graph root with the same run root.
   EXPECT_OK(Init(disk.Path("overlay"), {.RunRoot = disk.Path("fs/s-run")}));
+  // Nor does a refusal bar the next caller, remembered by an older version or not.
   disk.Run("mkdir -p c-run/overlay; printf 'as before' > c-run/overlay/overlay-false");
-  const Error remembered = disk.TryToOpen("c").error();
-  EXPECT_EQ(remembered.Message(), "as before");
-  EXPECT_TRUE(remembered.Is(ErrDriverNotSupported));
+  {
+    const RefusingKernel kernel;
+    std::string log;
+    std::string* const former = logging::Capture(&log);
+    EXPECT_TRUE(disk.TryToOpen("c").error().Is(ErrDriverNotSupported));
+    logging::Capture(former);
+    EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
+  }
+  EXPECT_OK(disk.TryToOpen("c"));
 
   for (int opening = 0; opening < 2; ++opening) {
     const auto chosen = New("", {.Root = disk.Path("fs/auto"), .RunRoot = disk.Path("run")});
@@ -624,6 +640,10 @@ TEST(Overlay, LayersAsImages) {
   const Disk disk;
   InstallPlyfsBuilder(disk);
   const ScopedVariable programs = FirstInPath(disk.Path());
+  {
+    const RefusingKernel kernel;
+    EXPECT_FALSE(disk.TryToOpen("s", {"use_plyfs=true"}));
+  }
   const auto driver = disk.Open("s", {"use_plyfs=true"});
   auto& staging = dynamic_cast<DriverWithDiffer&>(*driver);
   auto commit = [&](const std::string& id, const std::string& parent,
