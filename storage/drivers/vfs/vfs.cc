@@ -170,7 +170,7 @@ class VfsDriver : public NaiveDiffDriver, public DiffGetterDriver {
   }
 
   static ::Status makeEmpty(const std::string& path, mode_t mode, const idtools::IDPair& owner) {
-    TRY(idtools::MkdirAs(path, mode, owner));
+    TRY(MakeRoot(path, mode, owner));
     labelAsShared(path);
     return {};
   }
