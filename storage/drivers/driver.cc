@@ -103,11 +103,10 @@ Result<std::shared_ptr<Driver>> New(const std::string& name, const Options& opti
     return GetDriver(name, options);
   }
 
-  const bool by_default = options.DriverPriority.empty();
-  Names candidates = by_default ? Names{"overlay", "aufs", "btrfs", "zfs", "vfs"} : options.DriverPriority;
+  Names candidates = options.DriverPriority;
+  if (candidates.empty()) candidates = {"overlay", "aufs", "btrfs", "zfs", "vfs"};
   const Names prior = ScanPriorDrivers(options.Root);
   for (const std::string& candidate : candidates) {
-    if (by_default && candidate == "vfs") continue;  // the last resort, also the second time
     if (contains(prior, candidate)) return startPrior(candidate, prior, options);
   }
 

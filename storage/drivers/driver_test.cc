@@ -31,6 +31,7 @@ TEST(Drivers, AreChosen) {
       {"the first that works", "", "", "none unfit good vfs", "", "good"},
       {"a real failure ends it", "", "", "broken good", "it broke", ""},
       {"the prior one", "vfs", "", "good vfs", "", "vfs"},
+      {"the prior one, where a better one works, too", "vfs", "", "", "", "vfs"},
       {"no falling back from it", "unfit", "", "good unfit", "not here", "unfit"},
       {"several", "good vfs", "", "good", "contains several valid graphdrivers: good, vfs; Please",
        "good vfs"},
@@ -39,9 +40,11 @@ TEST(Drivers, AreChosen) {
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
-    const Scratch scratch;
+    const Scratch scratch, run;
     scratch.Run(fmt::format("mkdir -p . {}", c.homes));
-    const auto driver = New(c.name, {.Root = scratch.Path(), .DriverPriority = Split(c.priority, " ")});
+    Options options{.Root = scratch.Path(), .RunRoot = run.Path()};
+    if (*c.priority) options.DriverPriority = Split(c.priority, " ");
+    const auto driver = New(c.name, options);
     EXPECT_EQ(driver.has_value(), *c.failure == '\0');
     EXPECT_THAT(MessageOf(driver), HasSubstr(c.failure));
     EXPECT_EQ(scratch.Run("echo -n $(ls)"), c.homes_after);

@@ -1,5 +1,6 @@
 // One life of a few layers, on every driver.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "storage/drivers/driver_testing.h"
 #include "storage/drivers/hosts_testing.h"
@@ -125,6 +126,7 @@ class EveryDriver : public testing::TestWithParam<Row> {
     const std::string root = Must(driver_->Get("top", {}));
     EXPECT_EQ(Must(driver_->Get("top", {})), root);
     Must(driver_->Put("top"));  // one holder is left
+    EXPECT_EQ(scratch_.Run("stat -c %a " + root), "555\n");
     scratch_.Run("cd " + root + R"(
       echo -n edited > etc/edited; rm etc/doomed
       rm -r var; mkdir var; echo -n new > var/new; ln var/new var/again)");
@@ -185,6 +187,7 @@ TEST_P(EveryDriver, KeepsLayers) {
   ISOLATE(GetParam().isolation);
   Options options{.Root = scratch_.Path("root"), .RunRoot = scratch_.Path("run")};
   scratch_.Run("mkdir root run");
+  umask(077);  // as on a hardened server
   if (GetParam().prepare) host_ = GetParam().prepare(scratch_, options);
   driver_ = Must(New(GetParam().driver, options));
 

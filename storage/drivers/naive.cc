@@ -11,6 +11,7 @@
 #include "storage/archive/diff.h"
 #include "storage/chrootarchive/chrootarchive.h"
 #include "storage/drivers/chown.h"
+#include "storage/system/system.h"
 
 namespace storage::drivers {
 
@@ -183,6 +184,11 @@ Status CheckLayerID(const std::string& id) {
   const std::string name = path::Base(id);
   if (name == "." || name == ".." || name == "/") return Errorf("invalid layer ID {}", Quote(id));
   return {};
+}
+
+Status MakeRoot(const std::string& path, mode_t mode, const idtools::IDPair& owner) {
+  TRY(idtools::MkdirAs(path, mode, owner));
+  return system::Chmod(path, mode);
 }
 
 namespace {

@@ -56,6 +56,10 @@ class MountedLayer {
 // removed.
 Status CheckLayerID(const std::string& id);
 
+// Makes the directory that containers see as their "/". It gets exactly this mode, whatever our umask is:
+// their users have to get in.
+Status MakeRoot(const std::string& path, mode_t mode, const idtools::IDPair& owner);
+
 // The regular files below a directory, for DiffGetter. Neither ".." nor a link leads out of it.
 Result<std::unique_ptr<FileGetCloser>> NewDirectoryFileGetter(const std::string& directory);
 

@@ -253,8 +253,7 @@ class AufsDriver : public NaiveDiffDriver, public DiffGetterDriver {
     for (const char* kind : {"mnt", "diff"}) {
       system::StatT model{.mode = 0555};
       if (!parent.empty()) model = TRY(system::Stat(path::Join(home_, kind, parent)));
-      TRY(idtools::MkdirAllAndChownNew(path::Join(home_, kind, id), model.mode & 0777,
-                                       {model.uid, model.gid}));
+      TRY(MakeRoot(path::Join(home_, kind, id), model.mode, {model.uid, model.gid}));
     }
     return {};
   }

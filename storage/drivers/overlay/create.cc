@@ -135,10 +135,10 @@ Status Driver::fill(const newLayer& layer, const CreateOpts& options) {
 
   const auto& [owner, mode] = layer.like;
   if (options_.forceMask) {
-    TRY(idtools::MkdirAs(in("diff"), *options_.forceMask, layer.root));
+    TRY(MakeRoot(in("diff"), *options_.forceMask, layer.root));
     TRY(idtools::SetVantorOverrideXattr(in("diff"), owner, mode));
   } else {
-    TRY(idtools::MkdirAs(in("diff"), mode & 0777, owner));
+    TRY(MakeRoot(in("diff"), mode, owner));
   }
   TRY(makeLink(linkTarget(path::Base(layer.directory)), layer.link));
   TRY(writeText(in("link"), path::Base(layer.link), 0644));

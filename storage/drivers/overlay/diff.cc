@@ -163,7 +163,7 @@ Status Driver::UpdateLayerIDMap(const std::string& id, const idtools::IDMappings
   const mode_t mode = options_.forceMask.value_or(diff ? diff->mode & 07777 : 0555);
   TRY(rotateUppers(layer));
   if (RemoveAll(layer / "work")) TRY(idtools::MkdirAs(layer / "work", 0555, root));
-  return idtools::MkdirAs(layer / "diff", mode, root);
+  return MakeRoot(layer / "diff", mode, root);
 }
 
 }  // namespace storage::drivers::overlay

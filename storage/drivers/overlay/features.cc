@@ -60,17 +60,17 @@ Result<bool> Features::usedByMountProgram() const {
   return used;
 }
 
-Result<bool> Features::SupportsNativeOverlay(std::string_view backing_fs) const {
+Result<bool> Features::SupportsNativeOverlay(std::string_view backing_fs) {
   if (geteuid() != 0 || TRY(usedByMountProgram())) return false;
   return checkAndRecordOverlaySupport(backing_fs).value_or(false);
 }
 
-Result<bool> Features::checkAndRecordOverlaySupport(std::string_view backing_fs) const {
+Result<bool> Features::checkAndRecordOverlaySupport(std::string_view backing_fs) {
   if (geteuid() != 0) return false;
-  if (const auto cached = cachedFeatureCheck("overlay")) {
-    LogDebug("Cached value indicated that overlay is {}supported", notUnless(cached->supported));
-    if (cached->supported) return true;
-    return Errorf("{}{}", cached->text, Hide(ErrDriverNotSupported));
+  if (refusal_) return *refusal_;
+  if (const auto cached = cachedFeatureCheck("overlay"); cached && cached->supported) {
+    LogDebug("Cached value indicated that overlay is supported");
+    return true;
   }
 
   const Status tested = supportsOverlay(home_, backing_fs);
@@ -83,10 +83,9 @@ Result<bool> Features::checkAndRecordOverlaySupport(std::string_view backing_fs)
   rmdir(home_.c_str());
   if (tested.error().Errno() == ENOSPC) return tested.error();  // that may pass
   if (!had_room) return MakeSystemError(ENOSPC, "trying overlay in", home_);
-  const Error refusal = Errorf("kernel does not support overlay fs: {}", Wrap(tested.error()));
-  TRY(cachedFeatureRecord("overlay", false, refusal.Message()), "recording overlay not being supported ({})",
-      refusal);
-  return refusal;
+  refusal_ =
+      Errorf("kernel does not support overlay fs: {}{}", Wrap(tested.error()), Hide(ErrDriverNotSupported));
+  return *refusal_;
 }
 
 Result<bool> Features::checkMetacopy(const std::string& mount_options) const {
@@ -153,17 +152,14 @@ Result<bool> Features::checkAndRecordIDMappedSupport() const {
   return true;
 }
 
-Result<bool> Features::supportsDataOnlyLayersCached() const {
-  if (const auto cached = cachedFeatureCheck("dataonly-layers")) {
-    LogDebug("Cached value indicated that data-only layers for overlay are {}supported",
-             notUnless(cached->supported));
-    return cached->supported;
+Status Features::supportsDataOnlyLayersCached() const {
+  if (const auto cached = cachedFeatureCheck("dataonly-layers"); cached && cached->supported) {
+    LogDebug("Cached value indicated that data-only layers for overlay are supported");
+    return {};
   }
-  const Status tested = supportsDataOnlyLayers(home_);
-  TRY(cachedFeatureRecord("dataonly-layers", tested.has_value()),
-      "recording overlay data-only layers support status");
-  if (!tested) return tested.error();
-  return true;
+  TRY(supportsDataOnlyLayers(home_));
+  TRY(cachedFeatureRecord("dataonly-layers", true), "recording overlay data-only layers support status");
+  return {};
 }
 
 }  // namespace storage::drivers::overlay

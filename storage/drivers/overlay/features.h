@@ -1,8 +1,12 @@
 // The answers of the probes, remembered. Each is a file "FEATURE-true" or "FEATURE-false" in the run home, so
 // it lasts until the next boot, as long as the kernel does; a refusal's file may hold its reason. All
 // processes share the files without a lock: at worst two of them make the same test.
+//
+// A refusal may be due to the caller's rights, or to a home that is not the only one with this run home. So
+// where it would keep a store closed, only a yes is remembered.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,16 +23,16 @@ class Features {
   Features(std::string home, std::string runhome) : home_(std::move(home)), runhome_(std::move(runhome)) {}
 
   // Whether the kernel's overlay works here, and understands the layers that are there.
-  Result<bool> SupportsNativeOverlay(std::string_view backing_fs) const;
-  // False, without a test, unless the effective user is root. A remembered refusal is ErrDriverNotSupported.
-  Result<bool> checkAndRecordOverlaySupport(std::string_view backing_fs) const;
+  Result<bool> SupportsNativeOverlay(std::string_view backing_fs);
+  // False, without a test, unless the effective user is root. A refusal is ErrDriverNotSupported.
+  Result<bool> checkAndRecordOverlaySupport(std::string_view backing_fs);
 
   Result<bool> checkMetacopy(const std::string& mount_options) const;
   bool checkNativeDiff(const std::string& mount_options) const;
   Result<bool> checkSupportVolatile() const;
   // A failed test is an error the first time, and false from then on.
   Result<bool> checkAndRecordIDMappedSupport() const;
-  Result<bool> supportsDataOnlyLayersCached() const;
+  Status supportsDataOnlyLayersCached() const;
 
  private:
   struct Answer {
@@ -41,6 +45,7 @@ class Features {
   Result<bool> usedByMountProgram() const;
 
   std::string home_, runhome_;
+  std::optional<Error> refusal_;  // of overlay; it spares a second test and its error line
 };
 
 }  // namespace storage::drivers::overlay

@@ -80,9 +80,7 @@ Status checkBackingFs(FsMagic magic, std::string_view name) {
 
 Status checkPlyfs(const Features& features) {
   if (unshare::IsRootless()) return Errorf("plyfs is not supported in user namespaces");
-  if (!TRY(features.supportsDataOnlyLayersCached())) {
-    return Errorf("plyfs is not supported on this kernel: {}", Wrap(ErrBackingFSUnsupported));
-  }
+  TRY(features.supportsDataOnlyLayersCached(), "plyfs is not supported on this kernel");
   if (!getPlyFsHelper()) return Errorf("plyfs helper program not found: {}", Wrap(getPlyFsHelper().error()));
   return {};
 }
@@ -120,8 +118,8 @@ Result<std::shared_ptr<drivers::Driver>> Init(const std::string& home, const Opt
   Layout layout(home, path::Join(store.RunRoot, path::Base(home)), store.ImageStore, options.imageStores);
   TRY(makeHomes(layout));
 
-  const Features features(layout.Home(), layout.RunHome());
-  // A test on an unsuitable file system would be remembered as the kernel's refusal.
+  Features features(layout.Home(), layout.RunHome());
+  // Where the file system says it all, a test would only add an error line.
   Status suitable = checkBackingFs(magic, host.backingFs);
   if (options.mountProgram.empty() && !(suitable && TRY(features.SupportsNativeOverlay(host.backingFs)))) {
     options.mountProgram = LookPath("tressfs").value_or("");

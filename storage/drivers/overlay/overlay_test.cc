@@ -2,6 +2,7 @@
 #include "storage/drivers/overlay/overlay.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -82,6 +83,15 @@ std::string statusOf(Driver& driver, const std::string& key) {
   return std::map(rows.begin(), rows.end()).at(key);
 }
 
+// The kernel as a caller without CAP_SYS_ADMIN meets it.
+class RefusingKernel : public system::StandInKernel {
+ public:
+  Status Mount(const std::string&, const std::string& target, const std::string&, unsigned long,
+               const std::string&) override {
+    return MakeSystemError(EPERM, "mount", target);
+  }
+};
+
 // Writes its layer with a script.
 class ScriptDiffer : public Differ {
  public:
@@ -137,10 +147,17 @@ TEST(Overlay, RefusesWhereItCannotWork) {
   EXPECT_TRUE(disk.TryToOpen("fs/s").error().Is(ErrBackingFSUnsupported));
   // That says nothing about the kernel, nor about another graph root with the same run root.
   EXPECT_OK(Init(disk.Path("overlay"), {.RunRoot = disk.Path("fs/s-run")}));
+  // Nor does a refusal bar the next caller, remembered by an older version or not.
   disk.Run("mkdir -p c-run/overlay; printf 'as before' > c-run/overlay/overlay-false");
-  const Error remembered = disk.TryToOpen("c").error();
-  EXPECT_EQ(remembered.Message(), "as before");
-  EXPECT_TRUE(remembered.Is(ErrDriverNotSupported));
+  {
+    const RefusingKernel kernel;
+    std::string log;
+    std::string* const former = logging::Capture(&log);
+    EXPECT_TRUE(disk.TryToOpen("c").error().Is(ErrDriverNotSupported));
+    logging::Capture(former);
+    EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
+  }
+  EXPECT_OK(disk.TryToOpen("c"));
 
   for (int opening = 0; opening < 2; ++opening) {
     const auto chosen = New("", {.Root = disk.Path("fs/auto"), .RunRoot = disk.Path("run")});
@@ -179,20 +196,21 @@ TEST(Overlay, OwnersAndModesOfNewLayers) {
   ISOLATE(Isolation::kRoot);
   const Disk disk;
   const auto driver = disk.Open("s");
+  umask(077);
   ASSERT_OK(driver->Create("a", "", {.IDMappings = idtools::IDMappings(kShifted, kShifted)}));
   EXPECT_EQ(disk.Run("cd s/overlay; stat -c '%n %u %a' l a; cd a; stat -c '%n %u %a' */"),
             "l 0 755\na 100000 700\n"
             "diff/ 100000 555\nempty/ 100000 700\nmerged/ 100000 700\nwork/ 100000 700\n");
-  disk.Run("chown 7:8 s/overlay/a/diff; chmod 750 s/overlay/a/diff");
+  disk.Run("chown 7:8 s/overlay/a/diff; chmod 1777 s/overlay/a/diff");
   ASSERT_OK(driver->CreateReadWrite("b", "a", {}));
-  EXPECT_EQ(disk.Run("stat -c '%u:%g %a' s/overlay/b/diff"), "7:8 750\n");
+  EXPECT_EQ(disk.Run("stat -c '%u:%g %a' s/overlay/b/diff"), "7:8 1777\n");
 
-  const auto masked = disk.Open("s", {"force_mask=private"});
+  const auto masked = disk.Open("s", {"force_mask=shared"});
   ASSERT_OK(masked->Create("c", "b", {}));
   ASSERT_OK(masked->Create("d", "c", {}));
   EXPECT_EQ(disk.Run("cd s/overlay/d; stat -c '%u:%g %a' diff; getfattr --only-values -n "
                      "user.vantor.override_stat diff"),
-            "0:0 700\n7:8:0750");
+            "0:0 755\n7:8:01777");
   EXPECT_THAT(MessageOf(masked->CreateReadWrite("e", "d", {})),
               HasSubstr("only supported with a mount_program"));
   EXPECT_THAT(MessageOf(driver->Create("e", "", {.StorageOpt = {{"size", "1"}}})),
@@ -445,9 +463,11 @@ TEST(Overlay, NewOwnersAndShiftedMounts) {
   const idtools::IDMapList by_one = {{0, 1, 1000}}, by_two = {{0, 2, 1000}};
   MakeLayer(*driver, "a", "", {{.name = "f", .uid = 5}});
   ASSERT_OK(driver->CreateFromTemplate("b", "a", {}, "", {}, {}, false));
+  umask(077);
   ASSERT_OK(driver->UpdateLayerIDMap("b", {}, {by_one, by_one}, ""));
   ASSERT_OK(driver->UpdateLayerIDMap("b", {by_one, by_one}, {by_two, by_two}, ""));
-  EXPECT_EQ(disk.Run("cd s/overlay/b; stat -c '%n %u' diff diff*/*"), "diff 2\ndiff1/f 7\ndiff2/f 6\n");
+  EXPECT_EQ(disk.Run("cd s/overlay/b; stat -c '%n %u %a' diff diff*/*"),
+            "diff 2 555\ndiff1/f 7 755\ndiff2/f 6 755\n");
 
   ASSERT_OK(driver->CreateReadWrite("c", "b", {}));
   MountOpts shifted{.UidMaps = kShifted, .GidMaps = kShifted};
@@ -552,7 +572,10 @@ TEST(Overlay, AStagedTreeReplacesALayersContent) {
     EXPECT_EQ(run("ls b/diff"), "old\n");
     EXPECT_OK(staging.CleanupStagingDirectory(gone.Target));
 
+    umask(077);
     const DriverWithDifferOutput staged = stage(*driver, disk, "touch new").value();
+    umask(022);
+    EXPECT_EQ(run("stat -c %a " + staged.Target), "555\n");
     ASSERT_OK(staging.ApplyDiffFromStagingDirectory("b", "a", staged, {}));
     EXPECT_EQ(run("stat -c %a b/diff; find b/diff* staging/*/* -type f -printf '%f\\n'"),
               "711\nnew\nstaging.lock\n");
@@ -624,6 +647,10 @@ TEST(Overlay, LayersAsImages) {
   const Disk disk;
   InstallPlyfsBuilder(disk);
   const ScopedVariable programs = FirstInPath(disk.Path());
+  {
+    const RefusingKernel kernel;
+    EXPECT_FALSE(disk.TryToOpen("s", {"use_plyfs=true"}));
+  }
   const auto driver = disk.Open("s", {"use_plyfs=true"});
   auto& staging = dynamic_cast<DriverWithDiffer&>(*driver);
   auto commit = [&](const std::string& id, const std::string& parent,

@@ -78,6 +78,7 @@ Result<std::string> Staging::tryToBegin(mode_t mode) {
   TRY(Lexists(lockOf(directory.Path())));
   const std::string target = path::Join(directory.Path(), "dir");
   if (mkdir(target.c_str(), mode) != 0) return MakeSystemError(errno, "mkdir", target);
+  TRY(system::Chmod(target, mode));  // whatever our umask is
 
   const std::lock_guard lock(mutex_);
   stagingDirsLocks_.emplace(directory.Keep(), std::move(held));

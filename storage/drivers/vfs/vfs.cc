@@ -1,5 +1,7 @@
 #include "storage/drivers/vfs/vfs.h"
 
+#include <unistd.h>
+
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -25,7 +27,9 @@ Result<Settings> parseOptions(const std::vector<std::string>& options) {
     const auto [given, value] = TRY(ParseKeyValueOpt(option));
     const std::string key = ToLower(given);
     if (key == ".imagestore" || key == "vfs.imagestore") {
-      for (std::string& root : Split(value, ",")) settings.additional_homes.push_back(std::move(root));
+      for (std::string& root : Split(value, ",")) {
+        if (!root.empty()) settings.additional_homes.push_back(std::move(root));  // not the current directory
+      }
     } else if (key == "vfs.mountopt") {
       return Errorf("vfs driver does not support mount options");
     } else if (key == ".ignore_chown_errors" || key == "vfs.ignore_chown_errors") {
@@ -166,7 +170,7 @@ class VfsDriver : public NaiveDiffDriver, public DiffGetterDriver {
   }
 
   static ::Status makeEmpty(const std::string& path, mode_t mode, const idtools::IDPair& owner) {
-    TRY(idtools::MkdirAs(path, mode, owner));
+    TRY(MakeRoot(path, mode, owner));
     labelAsShared(path);
     return {};
   }
@@ -184,9 +188,13 @@ class VfsDriver : public NaiveDiffDriver, public DiffGetterDriver {
 }  // namespace
 
 Result<std::shared_ptr<Driver>> Init(const std::string& home, const Options& options) {
+  Result<Settings> settings = parseOptions(options.DriverOptions);
+  if (!settings) {
+    rmdir(home.c_str());  // while it is empty: it would tie the store to this driver
+    return settings.error();
+  }
   TRY(MkdirAll(path::Join(home, "dir"), 0700));
-  Settings settings = TRY(parseOptions(options.DriverOptions));
-  return std::make_shared<VfsDriver>(home, options.ImageStore, std::move(settings));
+  return std::make_shared<VfsDriver>(home, options.ImageStore, std::move(*settings));
 }
 
 }  // namespace storage::drivers::vfs

@@ -13,6 +13,7 @@ using testing::HasSubstr;
 
 TEST(Vfs, RefusesWhatItCannotDo) {
   const Scratch scratch;
+  scratch.Run("mkdir vfs");  // the store makes the home of a driver that is named
   const std::pair<const char*, const char*> kCases[] = {
       {"VFS.mountopt=ro", "vfs driver does not support mount options"},
       {"vfs.Size=1", "vfs driver does not support vfs.size options"},
@@ -22,6 +23,7 @@ TEST(Vfs, RefusesWhatItCannotDo) {
   for (const auto& [option, message] : kCases) {
     EXPECT_EQ(MessageOf(GetDriver("vfs", {.Root = scratch.Path(), .DriverOptions = {option}})), message);
   }
+  EXPECT_FALSE(Exists(scratch.Path("vfs"))) << "the next opening would take the store for one of vfs";
   const auto driver = Must(GetDriver("vfs", {.Root = scratch.Path()}));
   EXPECT_EQ(MessageOf(driver->Create("a", "", {.StorageOpt = {{"size", "1G"}}})),
             "--storage-opt is not supported for vfs");
@@ -51,10 +53,11 @@ TEST(Vfs, ChangesOnlyItsOwnStores) {
   ISOLATE(Isolation::kUserNamespace);
   const Scratch scratch;
   scratch.Run("mkdir -p {b,root,images}/vfs/dir/new/stale b/vfs/dir/theirs/file");
-  const auto driver =
-      Must(GetDriver("vfs", {.Root = scratch.Path("root"),
-                             .ImageStore = scratch.Path("images"),
-                             .DriverOptions = {"vfs.imagestore=/none," + scratch.Path("b")}}));
+  const auto driver = Must(
+      GetDriver("vfs", {.Root = scratch.Path("root"),
+                        .ImageStore = scratch.Path("images"),
+                        .DriverOptions = {"vfs.imagestore=/none," + scratch.Path("b"), ".imagestore="}}));
+  EXPECT_THAT(driver->AdditionalImageStores(), testing::ElementsAre("/none", scratch.Path("b")));
   const auto theirs = archive::Snapshot(scratch.Path("b"));
 
   MakeLayer(*driver, "new", "theirs", {{"mine"}});
