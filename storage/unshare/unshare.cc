@@ -429,8 +429,8 @@ void MaybeReexecUsingUserNamespace(bool even_for_root) {
   cmd.UidMappings = uids;
   cmd.GidMappings = gids;
   cmd.GidMappingsEnableSetgroups = true;
-  // The environment may hold passwords, so it is not logged with the rest.
-  LogDebug("Running {} with UID map {}, and GID map {}", Plain(arguments), describe(uids), describe(gids));
+  // The environment and the other arguments may hold passwords.
+  LogDebug("Running {} with UID map {}, and GID map {}", arguments[0], describe(uids), describe(gids));
   Forwarding forwarding(cmd);
   ExecRunnable(forwarding);
 }

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include "base/file.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "storage/homedir/homedir.h"
 #include "storage/mount/mount.h"
@@ -67,6 +68,7 @@ const bool as_daemon = AddTestEntry("test-as-daemon", [](int, char** argv) {
   _exit(98);
 });
 const bool launch = AddTestEntry("test-launch", [](int, char**) {
+  logging::SetLevel(logging::Level::kDebug);
   MaybeReexecUsingUserNamespace(false);
   _exit(97);
 });
@@ -125,6 +127,10 @@ TEST(Unshare, BecomesRootAsAnOrdinaryUser) {
     command.environment = {"PATH=" + path, "HOME=/", "_VANTOR_USERNS_CONFIGURED=1"};
     auto output = *RunProcess(Context().WithTimeout(std::chrono::seconds(60)), command);
     EXPECT_EQ(output.status.error().Message(), "exit status 3") << output.err;
+    // Arguments may be passwords.
+    EXPECT_TRUE(output.err.find("Running test-launch") != output.err.npos &&
+                output.err.find("argument") == output.err.npos)
+        << output.err;
     return output;
   };
   const std::string common = "program is safe\nrootless true\ngiven this\n",
