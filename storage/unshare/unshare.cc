@@ -367,7 +367,7 @@ std::vector<int> inheritedDescriptors() {
     const int fd = ParseInteger<int>(entry.name).value_or(-1);
     const int flags = fcntl(fd, F_GETFD);
     if (fd < 3 || flags < 0 || flags & FD_CLOEXEC) continue;
-    if (list.size() < static_cast<size_t>(fd - 2)) list.resize(static_cast<size_t>(fd - 2), kNull);
+    if (list.size() < static_cast<size_t>(fd - 2)) list.resize(static_cast<size_t>(fd - 2), -1);
     list[static_cast<size_t>(fd - 3)] = fd;
   }
   return list;
