@@ -1,7 +1,7 @@
 // The options are found in two rounds. The base options are those of the system's file. The defaults of a
-// user begin with them, are cut down to what suits an ordinary user if that is who asks, and are replaced
-// once more if a file applies to that user. For root both rounds usually read the same file; the cache keeps
-// it from being parsed, and warned about, twice.
+// user begin with them as they are written, are cut down to what suits an ordinary user if that is who asks,
+// and are replaced once more if a file applies to that user. For root both rounds usually read the same file;
+// the cache keeps it from being parsed, and warned about, twice.
 #include "storage/config/config.h"
 
 #include <sys/stat.h>
@@ -52,10 +52,12 @@ bool usePerUserStorage() { return unshare::IsRootless() && unshare::GetRootlessU
 
 // ---- Paths with variables ----
 
-// $NAME and ${NAME}. A dollar sign before anything else stays.
-std::string expandVariables(std::string_view text) {
+// $UID, $NAME and ${NAME}. A dollar sign before anything else stays.
+std::string expandVariables(const std::string& path, int64_t uid) {
   constexpr std::string_view kNameCharacters =
       "_0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+  const std::string with_uid = ReplaceAll(path, "$UID", std::to_string(uid));
+  std::string_view text = with_uid;
   std::string expanded;
   for (CutResult cut = Cut(text, "$"); cut.found; cut = Cut(text, "$")) {
     expanded += cut.before;
@@ -73,7 +75,7 @@ std::string expandVariables(std::string_view text) {
 }
 
 std::string expandEnvPath(const std::string& path, int64_t uid) {
-  const std::string expanded = path::Clean(expandVariables(ReplaceAll(path, "$UID", std::to_string(uid))));
+  const std::string expanded = path::Clean(expandVariables(path, uid));
   return RealPath(expanded).value_or(expanded);
 }
 
@@ -141,11 +143,21 @@ Status readSystemFile(StoreOptions& options) {
   return read || IsNotExist(read.error()) ? Status() : read;
 }
 
+StoreOptions withDefaultRoots(StoreOptions options) {
+  if (options.RunRoot.empty()) options.RunRoot = "/run/vantor/storage";
+  if (options.GraphRoot.empty()) options.GraphRoot = "/var/lib/vantor/storage";
+  return options;
+}
+
+// The roots are as they were written: whoever hands them out expands them, once.
 Result<StoreOptions> loadDefaultStoreOptions() {
   StoreOptions options;
   TRY(readSystemFile(options));
-  if (options.RunRoot.empty()) options.RunRoot = "/run/vantor/storage";
-  if (options.GraphRoot.empty()) options.GraphRoot = "/var/lib/vantor/storage";
+  return withDefaultRoots(std::move(options));
+}
+
+Result<StoreOptions> systemOptions() {
+  static const Result<StoreOptions> options = loadDefaultStoreOptions();
   return options;
 }
 
@@ -237,7 +249,7 @@ Result<StoreOptions> resolvePaths(StoreOptions options) {
 }
 
 Result<StoreOptions> loadStoreOptionsFromConfFile(const std::string& path) {
-  StoreOptions options = TRY(BaseStoreOptions());
+  StoreOptions options = TRY(systemOptions());
   if (usePerUserStorage()) {
     options = TRY(getRootlessStorageOpts(options));
     if (TRY(isPresent(path))) options = readUserFile(path, options);
@@ -257,8 +269,11 @@ Result<StoreOptions> DefaultStoreOptions() {
 }
 
 Result<StoreOptions> BaseStoreOptions() {
-  static const Result<StoreOptions> options = loadDefaultStoreOptions();
-  return options;
+  StoreOptions options = TRY(systemOptions());
+  for (std::string* root : {&options.RunRoot, &options.GraphRoot}) {
+    *root = expandVariables(*root, unshare::GetRootlessUID());
+  }
+  return withDefaultRoots(std::move(options));
 }
 
 Result<std::string> DefaultConfigFile() {
