@@ -29,18 +29,8 @@ namespace {
 
 constexpr char kConfigVariable[] = "VANTOR_STORAGE_CONF";
 constexpr char kConfigName[] = "vantor/storage.conf";
-
-// Where the system's files are looked for. Loading the base options changes that.
-struct ConfigPaths {
-  std::string active = "/usr/share/vantor/storage.conf";
-  std::string administrator = "/etc/vantor/storage.conf";
-  std::mutex mutex;
-};
-
-ConfigPaths& configPaths() {
-  static ConfigPaths paths;
-  return paths;
-}
+constexpr char kAdministratorConfig[] = "/etc/vantor/storage.conf";
+constexpr char kVendorConfig[] = "/usr/share/vantor/storage.conf";
 
 Result<bool> isPresent(const std::string& path) {
   const Status present = Exists(path);
@@ -122,24 +112,19 @@ StoreOptions optionsOf(TomlConfig file, const std::string& path) {
 // ---- The system's options ----
 
 Status readSystemFile(StoreOptions& options) {
-  ConfigPaths& paths = configPaths();
-  const std::lock_guard lock(paths.mutex);
   if (const char* given = std::getenv(kConfigVariable)) {
-    paths.administrator = given;
     return ReloadConfigurationFileIfNeeded(given, options);
   }
+  std::string administrator = kAdministratorConfig;
   // An empty value would name a file below the current directory, which may be anybody's.
   if (const std::string home = Getenv("XDG_CONFIG_HOME"); !home.empty()) {
     const std::string own = path::Join(home, kConfigName);
-    if (TRY(isPresent(own))) paths.administrator = own;
+    if (TRY(isPresent(own))) administrator = own;
   }
-  const Result<bool> present = isPresent(paths.administrator);
-  if (present.value_or(false)) {
-    paths.active = paths.administrator;
-    return ReloadConfigurationFileIfNeeded(paths.active, options);
-  }
-  if (!present) LogWarning("Attempting to use {}, {}", paths.active, present.error());
-  const Status read = ReloadConfigurationFileIfNeeded(paths.active, options);
+  const Result<bool> present = isPresent(administrator);
+  if (present.value_or(false)) return ReloadConfigurationFileIfNeeded(administrator, options);
+  if (!present) LogWarning("Attempting to use {}, {}", kVendorConfig, present.error());
+  const Status read = ReloadConfigurationFileIfNeeded(kVendorConfig, options);
   return read || IsNotExist(read.error()) ? Status() : read;
 }
 
@@ -285,9 +270,7 @@ Result<std::string> DefaultConfigFile() {
     if (home.empty()) return Errorf("cannot determine user's homedir");
     return path::Join(home, ".config", kConfigName);
   }
-  ConfigPaths& paths = configPaths();
-  const std::lock_guard lock(paths.mutex);
-  return Exists(paths.administrator) ? paths.administrator : paths.active;
+  return std::string(Exists(kAdministratorConfig) ? kAdministratorConfig : kVendorConfig);
 }
 
 Status ReloadConfigurationFile(const std::string& path, StoreOptions& options) {

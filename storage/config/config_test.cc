@@ -126,6 +126,12 @@ const Case kCases[] = {
      "driver = 'vfs'\nrunroot = '$HOME/link/$UID'\ngraphroot = '$DATA/g'",
      {"XDG_CONFIG_HOME=@/.config", "DATA=/$HOME", "NAMED=@/named"},
      "@/link/0, then @/used/0 /$HOME/g vfs[] []"},
+    {"a named store leaves the default store where it was",
+     true,
+     kOverlay,
+     "driver = 'vfs'\nrunroot = '$HOME/own'\ngraphroot = '/own'",
+     {"XDG_CONFIG_HOME=@/.config", "NAMED=@/named"},
+     "@/own, then /r /g overlay[] []"},
 
     {"a user inherits little",
      false,
