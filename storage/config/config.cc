@@ -64,8 +64,9 @@ std::string expandVariables(const std::string& path, int64_t uid) {
   return expanded.append(text);
 }
 
+// Nothing but unset variables stays empty, and does not become the current directory.
 std::string expandEnvPath(const std::string& path, int64_t uid) {
-  const std::string expanded = path::Clean(expandVariables(path, uid));
+  const std::string expanded = path::Join(expandVariables(path, uid));
   return RealPath(expanded).value_or(expanded);
 }
 
@@ -221,11 +222,11 @@ StoreOptions readUserFile(const std::string& path, const StoreOptions& defaults)
 // ---- The defaults ----
 
 Result<StoreOptions> resolvePaths(StoreOptions options) {
+  for (std::string* path : {&options.RunRoot, &options.GraphRoot, &options.RootlessStoragePath}) {
+    *path = expandEnvPath(*path, unshare::GetRootlessUID());
+  }
   if (options.RunRoot.empty()) return Errorf("runroot must be set");
   if (options.GraphRoot.empty()) return Errorf("graphroot must be set");
-  for (std::string* path : {&options.RunRoot, &options.GraphRoot, &options.RootlessStoragePath}) {
-    if (!path->empty()) *path = expandEnvPath(*path, unshare::GetRootlessUID());
-  }
   if (options.ImageStore == options.GraphRoot) {
     return Errorf("imagestore {} must either be not set or be a different than graphroot",
                   options.ImageStore);
