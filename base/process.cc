@@ -146,12 +146,17 @@ std::vector<std::string> withoutRepeated(const std::vector<std::string>& environ
     if (plan.report < 0) _exit(127);
   }
   for (int& fd : plan.descriptors) {
-    if (fd >= count) continue;
+    if (fd < 0 || fd >= count) continue;
     fd = fcntl(fd, F_DUPFD_CLOEXEC, count);
     if (fd < 0) failChild(plan, errno);
   }
   for (int i = 0; i < count; ++i) {
-    if (dup2(plan.descriptors[static_cast<size_t>(i)], i) < 0) failChild(plan, errno);
+    const int fd = plan.descriptors[static_cast<size_t>(i)];
+    if (fd < 0) {
+      close(i);
+    } else if (dup2(fd, i) < 0) {
+      failChild(plan, errno);
+    }
   }
   // Ours are close-on-exec from birth, those of libraries are not. (Kernels before 5.11 refuse.)
   close_range(static_cast<unsigned>(count), ~0U, CLOSE_RANGE_CLOEXEC);
@@ -196,13 +201,13 @@ Result<Process> Process::Start(const ProcessCommand& command) {
             .own_group = command.own_group,
             .death_signal = command.death_signal,
             .parent = getpid()};
-  plan.descriptors.insert(plan.descriptors.end(), command.extra.begin(), command.extra.end());
   Fd null;
   for (int& fd : plan.descriptors) {
     if (fd >= 0) continue;
     if (!null) null = TRY(Open("/dev/null", O_RDWR));
     fd = null.Get();
   }
+  plan.descriptors.insert(plan.descriptors.end(), command.extra.begin(), command.extra.end());
   DescriptorPipe report = TRY(MakeDescriptorPipe());
   plan.report = report.write.Get();
 

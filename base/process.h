@@ -36,7 +36,8 @@ struct ProcessCommand {
   // "NAME=value", the last of a repeated name wins. Absent: that of this process.
   std::optional<std::vector<std::string>> environment;
   std::string directory;  // working directory; empty: that of this process
-  // Descriptors of ours that become 0, 1 and 2 of the child, and 3, 4 ... Borrowed until it has started.
+  // Descriptors of ours that become 0, 1 and 2 of the child, and 3, 4 ..., where a negative one leaves a gap.
+  // Borrowed until it has started.
   int in = kNull, out = kNull, err = kNull;
   std::vector<int> extra;
   bool own_group = false;  // a process group of its own; signals and the final kill go to the whole group

@@ -19,9 +19,9 @@ ProcessCommand shell(const std::string& script) {
 
 TEST(Process, GetsExactlyWhatTheCommandSays) {
   ProcessCommand command = shell(
-      // $0, environment, directory, extra descriptor, a process group of its own, SIGPIPE with its default
-      // effect
-      R"sh(echo "$0 $A $(pwd)"; read x <&4; echo "$x"
+      // $0, environment, directory, extra descriptor behind a gap, a process group of its own, SIGPIPE with
+      // its default effect
+      R"sh(echo "$0 $A $(pwd)"; read x <&4; echo "$x"; [ -e /proc/$$/fd/3 ] && echo third
            grep -h -e SigIgn -e SigBlk /proc/self/status
            [ $$ = "$(cut -d ' ' -f 5 /proc/$$/stat)" ] && echo leads
            echo bad >&2; exit 3)sh");
@@ -31,7 +31,7 @@ TEST(Process, GetsExactlyWhatTheCommandSays) {
   command.own_group = true;
   DescriptorPipe pipe = *MakeDescriptorPipe();
   ASSERT_TRUE(WriteAll(pipe.write.Get(), "fourth\n"));
-  command.extra = {kNull, pipe.read.Get()};
+  command.extra = {-1, pipe.read.Get()};
   const auto output = RunProcess({}, command);
   ASSERT_TRUE(output) << output.error().Message();
   EXPECT_EQ(output->out,

@@ -1,7 +1,7 @@
 // The options are found in two rounds. The base options are those of the system's file. The defaults of a
-// user begin with them, are cut down to what suits an ordinary user if that is who asks, and are replaced
-// once more if a file applies to that user. For root both rounds usually read the same file; the cache keeps
-// it from being parsed, and warned about, twice.
+// user begin with them as they are written, are cut down to what suits an ordinary user if that is who asks,
+// and are replaced once more if a file applies to that user. For root both rounds usually read the same file;
+// the cache keeps it from being parsed, and warned about, twice.
 #include "storage/config/config.h"
 
 #include <sys/stat.h>
@@ -29,18 +29,8 @@ namespace {
 
 constexpr char kConfigVariable[] = "VANTOR_STORAGE_CONF";
 constexpr char kConfigName[] = "vantor/storage.conf";
-
-// Where the system's files are looked for. Loading the base options changes that.
-struct ConfigPaths {
-  std::string active = "/usr/share/vantor/storage.conf";
-  std::string administrator = "/etc/vantor/storage.conf";
-  std::mutex mutex;
-};
-
-ConfigPaths& configPaths() {
-  static ConfigPaths paths;
-  return paths;
-}
+constexpr char kAdministratorConfig[] = "/etc/vantor/storage.conf";
+constexpr char kVendorConfig[] = "/usr/share/vantor/storage.conf";
 
 Result<bool> isPresent(const std::string& path) {
   const Status present = Exists(path);
@@ -52,10 +42,12 @@ bool usePerUserStorage() { return unshare::IsRootless() && unshare::GetRootlessU
 
 // ---- Paths with variables ----
 
-// $NAME and ${NAME}. A dollar sign before anything else stays.
-std::string expandVariables(std::string_view text) {
+// $UID, $NAME and ${NAME}. A dollar sign before anything else stays.
+std::string expandVariables(const std::string& path, int64_t uid) {
   constexpr std::string_view kNameCharacters =
       "_0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+  const std::string with_uid = ReplaceAll(path, "$UID", std::to_string(uid));
+  std::string_view text = with_uid;
   std::string expanded;
   for (CutResult cut = Cut(text, "$"); cut.found; cut = Cut(text, "$")) {
     expanded += cut.before;
@@ -72,8 +64,9 @@ std::string expandVariables(std::string_view text) {
   return expanded.append(text);
 }
 
+// Nothing but unset variables stays empty, and does not become the current directory.
 std::string expandEnvPath(const std::string& path, int64_t uid) {
-  const std::string expanded = path::Clean(expandVariables(ReplaceAll(path, "$UID", std::to_string(uid))));
+  const std::string expanded = path::Join(expandVariables(path, uid));
   return RealPath(expanded).value_or(expanded);
 }
 
@@ -120,32 +113,37 @@ StoreOptions optionsOf(TomlConfig file, const std::string& path) {
 // ---- The system's options ----
 
 Status readSystemFile(StoreOptions& options) {
-  ConfigPaths& paths = configPaths();
-  const std::lock_guard lock(paths.mutex);
   if (const char* given = std::getenv(kConfigVariable)) {
-    paths.administrator = given;
     return ReloadConfigurationFileIfNeeded(given, options);
   }
+  std::string administrator = kAdministratorConfig;
   // An empty value would name a file below the current directory, which may be anybody's.
   if (const std::string home = Getenv("XDG_CONFIG_HOME"); !home.empty()) {
     const std::string own = path::Join(home, kConfigName);
-    if (TRY(isPresent(own))) paths.administrator = own;
+    if (TRY(isPresent(own))) administrator = own;
   }
-  const Result<bool> present = isPresent(paths.administrator);
-  if (present.value_or(false)) {
-    paths.active = paths.administrator;
-    return ReloadConfigurationFileIfNeeded(paths.active, options);
-  }
-  if (!present) LogWarning("Attempting to use {}, {}", paths.active, present.error());
-  const Status read = ReloadConfigurationFileIfNeeded(paths.active, options);
+  const Result<bool> present = isPresent(administrator);
+  if (present.value_or(false)) return ReloadConfigurationFileIfNeeded(administrator, options);
+  if (!present) LogWarning("Attempting to use {}, {}", kVendorConfig, present.error());
+  const Status read = ReloadConfigurationFileIfNeeded(kVendorConfig, options);
   return read || IsNotExist(read.error()) ? Status() : read;
 }
 
+StoreOptions withDefaultRoots(StoreOptions options) {
+  if (options.RunRoot.empty()) options.RunRoot = "/run/vantor/storage";
+  if (options.GraphRoot.empty()) options.GraphRoot = "/var/lib/vantor/storage";
+  return options;
+}
+
+// The roots are as they were written: whoever hands them out expands them, once.
 Result<StoreOptions> loadDefaultStoreOptions() {
   StoreOptions options;
   TRY(readSystemFile(options));
-  if (options.RunRoot.empty()) options.RunRoot = "/run/vantor/storage";
-  if (options.GraphRoot.empty()) options.GraphRoot = "/var/lib/vantor/storage";
+  return withDefaultRoots(std::move(options));
+}
+
+Result<StoreOptions> systemOptions() {
+  static const Result<StoreOptions> options = loadDefaultStoreOptions();
   return options;
 }
 
@@ -224,11 +222,11 @@ StoreOptions readUserFile(const std::string& path, const StoreOptions& defaults)
 // ---- The defaults ----
 
 Result<StoreOptions> resolvePaths(StoreOptions options) {
+  for (std::string* path : {&options.RunRoot, &options.GraphRoot, &options.RootlessStoragePath}) {
+    *path = expandEnvPath(*path, unshare::GetRootlessUID());
+  }
   if (options.RunRoot.empty()) return Errorf("runroot must be set");
   if (options.GraphRoot.empty()) return Errorf("graphroot must be set");
-  for (std::string* path : {&options.RunRoot, &options.GraphRoot, &options.RootlessStoragePath}) {
-    if (!path->empty()) *path = expandEnvPath(*path, unshare::GetRootlessUID());
-  }
   if (options.ImageStore == options.GraphRoot) {
     return Errorf("imagestore {} must either be not set or be a different than graphroot",
                   options.ImageStore);
@@ -237,7 +235,7 @@ Result<StoreOptions> resolvePaths(StoreOptions options) {
 }
 
 Result<StoreOptions> loadStoreOptionsFromConfFile(const std::string& path) {
-  StoreOptions options = TRY(BaseStoreOptions());
+  StoreOptions options = TRY(systemOptions());
   if (usePerUserStorage()) {
     options = TRY(getRootlessStorageOpts(options));
     if (TRY(isPresent(path))) options = readUserFile(path, options);
@@ -257,8 +255,11 @@ Result<StoreOptions> DefaultStoreOptions() {
 }
 
 Result<StoreOptions> BaseStoreOptions() {
-  static const Result<StoreOptions> options = loadDefaultStoreOptions();
-  return options;
+  StoreOptions options = TRY(systemOptions());
+  for (std::string* root : {&options.RunRoot, &options.GraphRoot}) {
+    *root = expandVariables(*root, unshare::GetRootlessUID());
+  }
+  return withDefaultRoots(std::move(options));
 }
 
 Result<std::string> DefaultConfigFile() {
@@ -270,9 +271,7 @@ Result<std::string> DefaultConfigFile() {
     if (home.empty()) return Errorf("cannot determine user's homedir");
     return path::Join(home, ".config", kConfigName);
   }
-  ConfigPaths& paths = configPaths();
-  const std::lock_guard lock(paths.mutex);
-  return Exists(paths.administrator) ? paths.administrator : paths.active;
+  return std::string(Exists(kAdministratorConfig) ? kAdministratorConfig : kVendorConfig);
 }
 
 Status ReloadConfigurationFile(const std::string& path, StoreOptions& options) {

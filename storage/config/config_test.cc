@@ -16,6 +16,10 @@ namespace {
 // The defaults are found once a process, so every case has its own.
 const bool registered = AddTestEntry("test-store-options", [](int, char**) {
   if (std::getenv("OLD_KERNEL")) personality(UNAME26);  // it then calls itself 2.6
+  if (const char* named = std::getenv("NAMED")) {  // as in "vantor-storage:[vfs@/graph/root]x", and first
+    const auto store = GetStore({.GraphRoot = named, .GraphDriverName = "vfs"});
+    fmt::print("{}, then ", store ? (*store)->RunRoot() : store.error().Message());
+  }
   const Result<StoreOptions> options = DefaultStoreOptions();
   if (options) {
     fmt::print("{} {} {}{} {}", options->RunRoot, options->GraphRoot, options->GraphDriverName,
@@ -83,6 +87,12 @@ const Case kCases[] = {
      "",
      {},
      "imagestore /g must either be not set or be a different than graphroot"},
+    {"an unset variable is not the current directory",
+     true,
+     "driver = 'vfs'\nrunroot = '/r'\ngraphroot = '$NONE'",
+     "",
+     {},
+     "graphroot must be set"},
     {"unknown keys",
      true,
      kOverlay + "foo = 1\noptions.vfs.bar = 2",
@@ -116,6 +126,18 @@ const Case kCases[] = {
      "",
      {"XDG_CONFIG_HOME="},
      "/run/vantor/storage /var/lib/vantor/storage [] []"},
+    {"a named store gets the run root with its variables, and the default store gets them once",
+     true,
+     "",
+     "driver = 'vfs'\nrunroot = '$HOME/link/$UID'\ngraphroot = '$DATA/g'",
+     {"XDG_CONFIG_HOME=@/.config", "DATA=/$HOME", "NAMED=@/named"},
+     "@/link/0, then @/used/0 /$HOME/g vfs[] []"},
+    {"a named store leaves the default store where it was",
+     true,
+     kOverlay,
+     "driver = 'vfs'\nrunroot = '$HOME/own'\ngraphroot = '/own'",
+     {"XDG_CONFIG_HOME=@/.config", "NAMED=@/named"},
+     "@/own, then /r /g overlay[] []"},
 
     {"a user inherits little",
      false,

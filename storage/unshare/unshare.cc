@@ -367,7 +367,7 @@ std::vector<int> inheritedDescriptors() {
     const int fd = ParseInteger<int>(entry.name).value_or(-1);
     const int flags = fcntl(fd, F_GETFD);
     if (fd < 3 || flags < 0 || flags & FD_CLOEXEC) continue;
-    if (list.size() < static_cast<size_t>(fd - 2)) list.resize(static_cast<size_t>(fd - 2), kNull);
+    if (list.size() < static_cast<size_t>(fd - 2)) list.resize(static_cast<size_t>(fd - 2), -1);
     list[static_cast<size_t>(fd - 3)] = fd;
   }
   return list;
@@ -429,8 +429,8 @@ void MaybeReexecUsingUserNamespace(bool even_for_root) {
   cmd.UidMappings = uids;
   cmd.GidMappings = gids;
   cmd.GidMappingsEnableSetgroups = true;
-  // The environment may hold passwords, so it is not logged with the rest.
-  LogDebug("Running {} with UID map {}, and GID map {}", Plain(arguments), describe(uids), describe(gids));
+  // The environment and the other arguments may hold passwords.
+  LogDebug("Running {} with UID map {}, and GID map {}", arguments[0], describe(uids), describe(gids));
   Forwarding forwarding(cmd);
   ExecRunnable(forwarding);
 }

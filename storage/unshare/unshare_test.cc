@@ -6,10 +6,12 @@
 #include <linux/capability.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/file.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "storage/homedir/homedir.h"
 #include "storage/mount/mount.h"
@@ -39,7 +41,9 @@ void printSurroundings(int argc, char** argv) {
   text += program < 0 ? "program is safe\n" : "program can be overwritten\n";
   text += fmt::format("rootless {}\n", IsRootless());
   char gift[10] = "";
-  if (read(3, gift, sizeof gift - 1) > 0) text += std::string("given ") + gift + "\n";
+  if (read(3, gift, 2) > 0 && read(60, gift + 2, sizeof gift - 3) > 0) {
+    text += std::string("given ") + gift + "\n";
+  }
   if (geteuid() == 0 && std::getenv("_VANTOR_ROOTLESS_UID"))
     MaybeReexecUsingUserNamespace(true);  // it is there: returns at once
   static_cast<void>(WriteAll(STDOUT_FILENO, text));
@@ -48,8 +52,10 @@ void printSurroundings(int argc, char** argv) {
 const bool print = AddTestEntry("test-print", printSurroundings);
 const bool print_in_userns = AddTestEntry("test-launch-in-a-user-namespace", printSurroundings);
 
-// As the user "daemon", who owns 1000 IDs if argv[1] says so, starts itself again in a user namespace.
+// As the user "daemon", who owns 1000 IDs if argv[1] says so, starts itself again in a user namespace, with a
+// descriptor as high as a script's lock may be.
 const bool as_daemon = AddTestEntry("test-as-daemon", [](int, char** argv) {
+  constexpr rlimit kFewFiles = {.rlim_cur = 100, .rlim_max = 100};
   const std::string line = std::string(argv[1]) + "\n";
   auto replace = [&](const char* file) -> Status {
     const std::string own = std::string("/tmp/") + std::to_string(getpid());
@@ -60,13 +66,14 @@ const bool as_daemon = AddTestEntry("test-as-daemon", [](int, char** argv) {
   };
   if (::unshare(CLONE_NEWNS) != 0 || !mount::mount("", "/", "", MS_PRIVATE | MS_REC) ||
       !replace("/etc/subuid") || !replace("/etc/subgid") || setgroups(0, nullptr) != 0 || setgid(1) != 0 ||
-      setuid(1) != 0) {
+      setuid(1) != 0 || setrlimit(RLIMIT_NOFILE, &kFewFiles) != 0 || dup2(3, 60) < 0) {
     _exit(99);
   }
   execl("/proc/self/exe", "test-launch", "argument", nullptr);
   _exit(98);
 });
 const bool launch = AddTestEntry("test-launch", [](int, char**) {
+  logging::SetLevel(logging::Level::kDebug);
   MaybeReexecUsingUserNamespace(false);
   _exit(97);
 });
@@ -125,6 +132,10 @@ TEST(Unshare, BecomesRootAsAnOrdinaryUser) {
     command.environment = {"PATH=" + path, "HOME=/", "_VANTOR_USERNS_CONFIGURED=1"};
     auto output = *RunProcess(Context().WithTimeout(std::chrono::seconds(60)), command);
     EXPECT_EQ(output.status.error().Message(), "exit status 3") << output.err;
+    // Arguments may be passwords.
+    EXPECT_TRUE(output.err.find("Running test-launch") != output.err.npos &&
+                output.err.find("argument") == output.err.npos)
+        << output.err;
     return output;
   };
   const std::string common = "program is safe\nrootless true\ngiven this\n",
