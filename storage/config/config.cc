@@ -64,7 +64,7 @@ std::string expandVariables(const std::string& path, int64_t uid) {
   return expanded.append(text);
 }
 
-// Nothing but unset variables stays empty, and does not become the current directory.
+// A path of nothing but unset variables stays empty. It does not become the current directory.
 std::string expandEnvPath(const std::string& path, int64_t uid) {
   const std::string expanded = path::Join(expandVariables(path, uid));
   return RealPath(expanded).value_or(expanded);

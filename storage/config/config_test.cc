@@ -93,6 +93,12 @@ const Case kCases[] = {
      "",
      {},
      "graphroot must be set"},
+    {"nor is it the run root of a named store",
+     true,
+     "driver = 'vfs'\nrunroot = '$NONE'\ngraphroot = '/g'",
+     "",
+     {"NAMED=@/named"},
+     "/run/vantor/storage, then runroot must be set"},
     {"unknown keys",
      true,
      kOverlay + "foo = 1\noptions.vfs.bar = 2",
@@ -201,7 +207,7 @@ TEST(StoreConfig, UserFilesAndEnvironment) {
       "mkdir -p etc/vantor .config/vantor run vantor used/1000/{aufs,vfs}-images; ln -s used link;"
       "mkdir bin; ln -s /bin/true bin/tressfs;"
       "echo broken > vantor/storage.conf; ln -s $PWD/system.conf etc/vantor/storage.conf;"
-      "mount -t overlay -o lowerdir=$PWD/etc:/etc overlay /etc");
+      "mount -t overlay -o lowerdir=$PWD/etc:/etc overlay /etc; mount -t tmpfs tmpfs /run");
   for (const Case& c : kCases) {
     SCOPED_TRACE(c.what);
     for (const auto& [name, text] :
