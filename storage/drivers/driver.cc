@@ -105,14 +105,14 @@ Result<std::shared_ptr<Driver>> New(const std::string& name, const Options& opti
 
   Names candidates = options.DriverPriority;
   if (candidates.empty()) candidates = {"overlay", "aufs", "btrfs", "zfs", "vfs"};
+  for (const auto& [registered, init] : registry()) {
+    if (!contains(candidates, registered)) candidates.push_back(registered);
+  }
   const Names prior = ScanPriorDrivers(options.Root);
   for (const std::string& candidate : candidates) {
     if (contains(prior, candidate)) return startPrior(candidate, prior, options);
   }
 
-  for (const auto& [registered, init] : registry()) {
-    if (!contains(candidates, registered)) candidates.push_back(registered);
-  }
   for (const std::string& candidate : candidates) {
     if (auto driver = TRY(attempt(candidate, options))) return driver;
   }

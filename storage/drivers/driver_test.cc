@@ -32,6 +32,7 @@ TEST(Drivers, AreChosen) {
       {"a real failure ends it", "", "", "broken good", "it broke", ""},
       {"the prior one", "vfs", "", "good vfs", "", "vfs"},
       {"the prior one, where a better one works, too", "vfs", "", "", "", "vfs"},
+      {"the prior one, though the list lacks it", "vfs", "", "good", "", "vfs"},
       {"no falling back from it", "unfit", "", "good unfit", "not here", "unfit"},
       {"several", "good vfs", "", "good", "contains several valid graphdrivers: good, vfs; Please",
        "good vfs"},

@@ -91,7 +91,7 @@ Result<Fd> Files::LockIndex(const Context& ctx) const {
   Fd directory = TRY(Open(directory_, O_RDONLY | O_DIRECTORY));
   int tries = 0;
   while (flock(directory.Get(), LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR)) {
-    // After a second it may be the script that runs us, and would wait for ever.
+    // Whoever still has it after a second may be the script that runs us: both would wait for ever.
     if (++tries == 100) LogInfo("Waiting for another program, which has locked {}", Quote(directory_));
     TRY(ctx.Sleep(std::chrono::milliseconds(10)));
   }

@@ -2,8 +2,8 @@
 // it lasts until the next boot, as long as the kernel does; a refusal's file may hold its reason. All
 // processes share the files without a lock: at worst two of them make the same test.
 //
-// A refusal may be due to the caller's rights, or to a home that is not the only one with this run home. So
-// where it would keep a store closed, only a yes is remembered.
+// A refusal may be due to the caller's rights, or to one of several homes that share this run home. So where
+// it would keep a store closed, only a yes is remembered.
 #pragma once
 
 #include <optional>
