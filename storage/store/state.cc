@@ -1,5 +1,7 @@
 #include "storage/store/state.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <set>
 
@@ -74,7 +76,7 @@ Result<std::shared_ptr<StoreState>> StoreState::Open(StoreOptions options) {
   state->driverHome_ = homeOfDriver(options.GraphRoot, options.GraphDriverName);
 
   TRY(MkdirAll(options.RunRoot, 0700));
-  TRY(MkdirAll(path::Join(options.GraphRoot, state->driverHome_), 0700));
+  TRY(MkdirAll(options.GraphRoot, 0700));
   if (!options.ImageStore.empty()) TRY(MkdirAll(path::Join(options.ImageStore, state->driverHome_), 0700));
   state->graphLock = TRY(lockfile::GetLockFile(path::Join(options.GraphRoot, "storage.lock")));
   state->usernsLock = TRY(lockfile::GetLockFile(path::Join(options.GraphRoot, "userns.lock")));
@@ -87,7 +89,12 @@ Status StoreState::load() {
   {
     const lockfile::Held held = TRY(graphLock->Hold());
     graphLockLastWrite_ = TRY(graphLock->GetLastWrite());
-    graphDriver_ = TRY(createGraphDriver());
+    const std::string home = path::Join(options.GraphRoot, driverHome_);
+    const bool is_new = !Lexists(home);
+    TRY(MkdirAll(home, 0700));
+    auto driver = createGraphDriver();
+    if (!driver && is_new) rmdir(home.c_str());  // the next opening would take it for a store of that driver
+    graphDriver_ = TRY(std::move(driver));
     options.GraphDriverName = graphDriver_->String();
     if (driverHome_.empty()) driverHome_ = homeOfDriver(options.GraphRoot, options.GraphDriverName);
   }

@@ -67,6 +67,20 @@ TEST_F(StoreOnVfs, IsOpenedOnceForItsRoots) {
   EXPECT_EQ(idsOf(store->Layers()), "base");
 }
 
+TEST_F(StoreOnVfs, IsNotBarredByADriverThatRefused) {
+  const ScratchStore store;
+  const std::string graph = store->GraphRoot();
+  const StoreOptions refused{.RunRoot = store->RunRoot(),
+                             .GraphRoot = graph,
+                             .GraphDriverName = "overlay",
+                             .GraphDriverOptions = {"overlay.none=1"}};
+  EXPECT_THAT(MessageOf(GetStore(refused)), HasSubstr("Unknown option"));
+  EXPECT_FALSE(Exists(graph + "/overlay")) << "the next opening would find two drivers";
+  ASSERT_TRUE(MkdirAll(graph + "/overlay", 0700));
+  EXPECT_FALSE(GetStore(refused));
+  EXPECT_TRUE(Exists(graph + "/overlay")) << "somebody else has made it";
+}
+
 TEST_F(StoreOnVfs, OpensNoDirectoryTwice) {
   const Scratch scratch;
   scratch.Run("mkdir graph other; ln -s graph link");

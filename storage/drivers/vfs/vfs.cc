@@ -1,7 +1,5 @@
 #include "storage/drivers/vfs/vfs.h"
 
-#include <unistd.h>
-
 #include "base/file.h"
 #include "base/log.h"
 #include "base/path.h"
@@ -188,13 +186,9 @@ class VfsDriver : public NaiveDiffDriver, public DiffGetterDriver {
 }  // namespace
 
 Result<std::shared_ptr<Driver>> Init(const std::string& home, const Options& options) {
-  Result<Settings> settings = parseOptions(options.DriverOptions);
-  if (!settings) {
-    rmdir(home.c_str());  // while it is empty: it would tie the store to this driver
-    return settings.error();
-  }
+  Settings settings = TRY(parseOptions(options.DriverOptions));  // first: a home counts as a store's
   TRY(MkdirAll(path::Join(home, "dir"), 0700));
-  return std::make_shared<VfsDriver>(home, options.ImageStore, std::move(*settings));
+  return std::make_shared<VfsDriver>(home, options.ImageStore, std::move(settings));
 }
 
 }  // namespace storage::drivers::vfs

@@ -13,7 +13,6 @@ using testing::HasSubstr;
 
 TEST(Vfs, RefusesWhatItCannotDo) {
   const Scratch scratch;
-  scratch.Run("mkdir vfs");  // the store makes the home of a driver that is named
   const std::pair<const char*, const char*> kCases[] = {
       {"VFS.mountopt=ro", "vfs driver does not support mount options"},
       {"vfs.Size=1", "vfs driver does not support vfs.size options"},
