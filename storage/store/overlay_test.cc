@@ -1,6 +1,8 @@
 // The store on the kernel's overlay: real mounts, staged layers, and damage that Check must find.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "base/text.h"
 #include "storage/drivers/driver_testing.h"
 #include "storage/isolation_testing.h"
@@ -425,6 +427,19 @@ TEST(StoreOnOverlay, KeepsItsHomeUnderEitherName) {
       EXPECT_EQ(scratch.Run("ls | grep -x 'overlay2\\?'"), std::string(first) + "\n");
     }
   }
+}
+
+TEST(StoreOnOverlay, SharesTheHomeThatAnotherProcessIsMaking) {
+  ISOLATE(Isolation::kRoot);
+  const Scratch scratch;
+  auto held = Must(Must(lockfile::GetLockFile(scratch.Path("storage.lock")))->Hold());
+  std::thread second(
+      [&] { const ScratchStore store({.GraphRoot = scratch.Path(), .GraphDriverName = "overlay2"}); });
+  while (!Exists(scratch.Path("userns.lock"))) std::this_thread::yield();  // next it waits for the other lock
+  scratch.Run("mkdir overlay");
+  held = {};
+  second.join();
+  EXPECT_FALSE(Exists(scratch.Path("overlay2")));
 }
 
 // Writes one file, and uses the store meanwhile, as partial retrieval does.

@@ -73,11 +73,9 @@ Result<std::shared_ptr<StoreState>> StoreState::Open(StoreOptions options) {
   if (options.AutoNsMinSize == 0) options.AutoNsMinSize = 1024;
   if (options.AutoNsMaxSize == 0) options.AutoNsMaxSize = 65536;
   const auto state = std::make_shared<StoreState>();
-  state->driverHome_ = homeOfDriver(options.GraphRoot, options.GraphDriverName);
 
   TRY(MkdirAll(options.RunRoot, 0700));
   TRY(MkdirAll(options.GraphRoot, 0700));
-  if (!options.ImageStore.empty()) TRY(MkdirAll(path::Join(options.ImageStore, state->driverHome_), 0700));
   state->graphLock = TRY(lockfile::GetLockFile(path::Join(options.GraphRoot, "storage.lock")));
   state->usernsLock = TRY(lockfile::GetLockFile(path::Join(options.GraphRoot, "userns.lock")));
   state->options = std::move(options);
@@ -89,6 +87,8 @@ Status StoreState::load() {
   {
     const lockfile::Held held = TRY(graphLock->Hold());
     graphLockLastWrite_ = TRY(graphLock->GetLastWrite());
+    driverHome_ = homeOfDriver(options.GraphRoot, options.GraphDriverName);
+    if (!options.ImageStore.empty()) TRY(MkdirAll(path::Join(options.ImageStore, driverHome_), 0700));
     const std::string home = path::Join(options.GraphRoot, driverHome_);
     const bool is_new = !Lexists(home);
     TRY(MkdirAll(home, 0700));
